@@ -1,0 +1,62 @@
+// How a call travels: typed on both ends, pointer-wide words in between.
+#pragma once
+
+#include <lumenfold/types.h>
+
+#include <type_traits>
+
+namespace lumenfold {
+
+template <typename T>
+Word toWord(T value) {
+  if constexpr (std::is_pointer_v<T>) {
+    return reinterpret_cast<Word>(value);
+  } else if constexpr (std::is_integral_v<T> || std::is_enum_v<T>) {
+    return static_cast<Word>(value);
+  } else {  // small records, such as a point, travel by value
+    static_assert(std::is_trivially_copyable_v<T> && sizeof(T) <= sizeof(Word));
+    Word word = 0;
+    std::memcpy(&word, &value, sizeof value);
+    return word;
+  }
+}
+
+template <typename T>
+T fromWord(Word word) {
+  if constexpr (std::is_void_v<T>) {
+    return;
+  } else if constexpr (std::is_pointer_v<T>) {
+    return reinterpret_cast<T>(word);
+  } else if constexpr (std::is_integral_v<T> || std::is_enum_v<T>) {
+    return static_cast<T>(word);
+  } else {
+    T value;
+    std::memcpy(&value, &word, sizeof value);
+    return value;
+  }
+}
+
+/// The library's one door. The selector holds the group in bits 16 to 23 and the index in its low
+/// 16 bits; one that names no operation runs nothing and answers 0.
+extern "C" [[gnu::visibility("default")]] Word theLFMLDispatcher(std::uint32_t selector,
+                                                                 const Word* arguments);
+
+/// A public operation. Called like a function, it enters the library through the dispatcher; it
+/// also serves as a plain function pointer, for procedure slots that hold an operation.
+template <unsigned Group, int Index, typename Signature>
+struct Operation;
+
+template <unsigned Group, int Index, typename R, typename... Parameters>
+struct Operation<Group, Index, R(Parameters...)> {
+  using Routine = R (*)(Parameters...);
+  static constexpr std::uint32_t selector = Group << 16 | static_cast<std::uint16_t>(Index);
+
+  static R enter(Parameters... arguments) {
+    const Word words[sizeof...(Parameters) + 1] = {toWord(arguments)...};
+    return fromWord<R>(theLFMLDispatcher(selector, words));
+  }
+  R operator()(Parameters... arguments) const { return enter(arguments...); }
+  constexpr operator Routine() const { return &enter; }
+};
+
+}  // namespace lumenfold

@@ -1,0 +1,150 @@
+// The way in. A selector's group picks a row of the operation table and its index a slot of it;
+// the slot's wrapper runs the routine under the locks that the operation wants.
+
+#include <cstdlib>
+
+#include "frame/hooks.h"
+#include "frame/library_lock.h"
+#include "frame/operations.h"
+
+namespace lumenfold {
+namespace {
+
+enum class Wrapper : std::uint8_t {
+  locked,            // under the library lock
+  lockedWithHeap,    // and under the heap mutex inside it
+  lockedAfterYield,  // other threads may run library code once before
+  unlocked,          // start-up, shut-down and the lock's own operations
+};
+
+struct Slot {
+  Word (*call)(const Word* arguments);
+  Wrapper wrapper;
+};
+
+/// The indices that a group covers.
+struct GroupExtent {
+  std::int16_t first, last;
+  constexpr int size() const { return last - first + 1; }
+};
+
+constexpr int groupCount = 0x2c;
+constexpr GroupExtent extents[groupCount] = {
+    {0, -1}, {0, 54}, {0, 727}, {-107, 135}, {0, 38}, {0, -1}, {0, -1},  {0, -1}, {0, 9},
+    {0, 14}, {0, 21}, {0, 37},  {0, 48},     {0, 39}, {0, 25}, {0, 248}, {0, 18}, {0, 8},
+    {0, 35}, {0, 29}, {0, 376}, {0, 95},     {0, 52}, {0, 14}, {0, 39},  {0, 32}, {0, 7},
+    {0, 26}, {0, 25}, {0, 38},  {0, 225},    {0, 16}, {0, 55}, {0, 6},   {0, 28}, {0, 6},
+    {0, 22}, {0, 60}, {0, 9},   {0, 46},     {0, 40}, {0, 11}, {0, 54},  {0, 3},
+};
+
+struct Row {
+  std::int16_t first;
+  std::uint16_t size;
+  std::uint16_t start;  // of the group's slots in the one table
+};
+
+constexpr struct Rows {
+  Row of[groupCount] = {};
+  int slotCount = 0;
+  constexpr Rows() {
+    for (int group = 0; group < groupCount; ++group) {
+      of[group] = {extents[group].first, static_cast<std::uint16_t>(extents[group].size()),
+                   static_cast<std::uint16_t>(slotCount)};
+      slotCount += extents[group].size();
+    }
+  }
+} rows;
+
+constinit Slot slots[rows.slotCount] = {};
+
+constexpr unsigned movieGroup = 2;
+constexpr unsigned takeMovieError = 3;
+constexpr std::uint32_t keepMovieError = 0x80000000;
+
+Slot* findSlot(std::uint32_t selector) {
+  const unsigned group = selector >> 16 & 0xFF;
+  if (group >= groupCount) return nullptr;
+  const Row& row = rows.of[group];
+  // Only group 3 has negative indices; elsewhere a large index is just large.
+  const int index =
+      row.first < 0 ? static_cast<std::int16_t>(selector) : static_cast<int>(selector & 0xFFFF);
+  const unsigned place = static_cast<unsigned>(index - row.first);
+  return place < row.size ? &slots[row.start + place] : nullptr;
+}
+
+Wrapper wrapperFor(std::uint32_t selector) {
+  const unsigned group = selector >> 16 & 0xFF, index = selector & 0xFFFF;
+  switch (group) {
+    case 0x15:
+      return Wrapper::lockedWithHeap;
+    case 0x0e:  // the event waits
+      return index == 13 || index == 14 || index == 20 ? Wrapper::lockedAfterYield
+                                                       : Wrapper::locked;
+    case 0x1d:
+      return index == 8 || index == 9 || (index >= 18 && index <= 22) || index == 36
+                 ? Wrapper::unlocked
+                 : Wrapper::locked;
+    default:
+      return Wrapper::locked;
+  }
+}
+
+/// Holds the library lock for a call, and the heap mutex inside it for a memory operation. When an
+/// exception leaves the thread's outermost call, direct screen access still open ends with it.
+template <bool withHeap>
+Word callLocked(const Slot& slot, const Word* arguments) {
+  enterLibraryLock();
+  try {
+    Word result;
+    if constexpr (withHeap) {
+      const HeapMutexScope heap;
+      result = slot.call(arguments);
+    } else {
+      result = slot.call(arguments);
+    }
+    leaveLibraryLock();
+    return result;
+  } catch (...) {
+    if (libraryLockDepth() == 1 && hooks::endScreenAccess) hooks::endScreenAccess();
+    leaveLibraryLock();
+    throw;
+  }
+}
+
+}  // namespace
+
+OperationList::OperationList(std::span<const Implementation> implementations) {
+  for (const Implementation& each : implementations) {
+    Slot* slot = findSlot(each.selector);
+    if (!slot || slot->call) std::abort();  // outside its group, or two routines for one operation
+    *slot = {each.call, wrapperFor(each.selector)};
+  }
+}
+
+bool hasOperation(std::uint32_t selector) {
+  const Slot* slot = findSlot(selector);
+  return slot && slot->call;
+}
+
+extern "C" Word theLFMLDispatcher(std::uint32_t selector, const Word* arguments) {
+  const Slot* slot = findSlot(selector);
+  if (!slot || !slot->call) return 0;
+  if ((selector >> 16 & 0xFF) == movieGroup && !(selector & keepMovieError) &&
+      (selector & 0xFFFF) != takeMovieError) {
+    if (std::int16_t* error = hooks::movieError.load(std::memory_order_relaxed)) *error = 0;
+  }
+  switch (slot->wrapper) {
+    case Wrapper::locked:
+      return callLocked<false>(*slot, arguments);
+    case Wrapper::lockedWithHeap:
+      return callLocked<true>(*slot, arguments);
+    case Wrapper::lockedAfterYield:
+      yieldLibraryLock();
+      return callLocked<false>(*slot, arguments);
+    case Wrapper::unlocked:
+      return slot->call(arguments);
+  }
+  return 0;
+}
+
+}  // namespace lumenfold

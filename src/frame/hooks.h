@@ -1,0 +1,28 @@
+// Calls that go up: a lower folder calls through a hook, the folder that knows the answer installs
+// it when its manager starts and takes it out when it stops. An empty hook means that the manager
+// is not there.
+#pragma once
+
+#include <lumenfold/types.h>
+
+#include <atomic>
+
+namespace lumenfold::hooks {
+
+/// The Movie Toolbox's error word, cleared before its operations.
+inline std::atomic<std::int16_t*> movieError{nullptr};
+
+/// Ends direct screen access that an exception left open.
+inline void (*endScreenAccess)() = nullptr;
+
+/// One step of the toolbox's message pump; flags as given to SleepAndPumpMessages.
+inline std::int32_t (*pumpMessages)() = nullptr;
+
+/// Brings the desktop region up to date; given the present one or -1, answers the one to keep.
+inline ScanRegion** (*refreshDesktopRegion)(ScanRegion** present) = nullptr;
+
+/// The width in pixels of text in the current port's font.
+inline std::int16_t (*textWidth)(const void* text, std::int16_t first,
+                                 std::int16_t count) = nullptr;
+
+}  // namespace lumenfold::hooks

@@ -1,0 +1,38 @@
+// What other folders need of the memory manager beyond its public operations.
+#pragma once
+
+#include <lumenfold/memory.h>
+
+namespace lumenfold {
+
+void startMemoryManager();
+void stopMemoryManager();
+
+/// Called at shut-down with the range of memory that goes away: all of it.
+using MemoryCleanupProc = void (*)(Word first, Word last);
+ErrorCode registerMemoryCleanupProc(MemoryCleanupProc procedure, std::int16_t id);
+void unregisterMemoryCleanupProc(MemoryCleanupProc procedure);
+
+/// A new handle with a copy of the bytes, or null with the memory error.
+Handle newHandleCopy(Handle source);
+
+template <typename Record>
+Record** newClearedRecord(std::int32_t size = sizeof(Record)) {
+  return reinterpret_cast<Record**>(AllocateClearedHandle(size));
+}
+
+/// Locks a handle for a scope and gives it back the flags that it had.
+class LockedHandle {
+ public:
+  explicit LockedHandle(Handle handle) : handle_(handle), flags_(GetHandleFlags(handle)) {
+    LockHandle(handle);
+  }
+  ~LockedHandle() { SetHandleFlags(handle_, flags_); }
+  LockedHandle(const LockedHandle&) = delete;
+
+ private:
+  Handle handle_;
+  std::uint8_t flags_;
+};
+
+}  // namespace lumenfold

@@ -1,0 +1,98 @@
+#include "frame/threads.h"
+
+#include <lumenfold/errors.h>
+
+#include <atomic>
+#include <mutex>
+
+#include "frame/library_lock.h"
+
+namespace lumenfold {
+namespace {
+
+/// A thread writes only its own entry; the others read it when a port or device goes away.
+struct Entry {
+  std::atomic<std::uint32_t> threadId{0};  // 0: free
+  std::atomic<DrawingPort*> port{nullptr};
+  std::atomic<GraphicsDevice**> device{nullptr};
+};
+
+constinit Entry table[256];
+constinit std::mutex tableMutex;
+
+std::atomic<std::uint32_t> lastThreadId{0};
+
+/// The calling thread's entry, made at its first call and given back when the thread ends.
+class OwnEntry {
+ public:
+  OwnEntry() {
+    const std::lock_guard lock(tableMutex);
+    for (Entry& each : table) {
+      if (each.threadId != 0) continue;
+      each.port = unsetForThread<DrawingPort>();
+      each.device = unsetForThread<GraphicsDevice*>();
+      each.threadId = currentThreadId();
+      entry = &each;
+      return;
+    }
+  }
+  ~OwnEntry() {
+    if (entry) entry->threadId = 0;
+  }
+  Entry* entry = nullptr;
+};
+
+Entry* ownEntry() {
+  thread_local const OwnEntry own;
+  return own.entry;
+}
+
+}  // namespace
+
+std::uint32_t currentThreadId() {
+  thread_local const std::uint32_t id = ++lastThreadId;
+  return id;
+}
+
+DrawingPort* threadCurrentPort() {
+  const Entry* entry = ownEntry();
+  return entry ? entry->port.load(std::memory_order_relaxed) : nullptr;
+}
+
+void setThreadCurrentPort(DrawingPort* port) {
+  if (Entry* entry = ownEntry()) entry->port = port;
+}
+
+GraphicsDevice** threadCurrentDevice() {
+  const Entry* entry = ownEntry();
+  return entry ? entry->device.load(std::memory_order_relaxed) : nullptr;
+}
+
+ErrorCode setThreadCurrentDevice(GraphicsDevice** device) {
+  Entry* entry = ownEntry();
+  if (!entry) return memoryFullError;
+  entry->device = device;
+  return noError;
+}
+
+void replaceCurrentPortEverywhere(DrawingPort* gone, DrawingPort* replacement) {
+  for (Entry& each : table) {
+    DrawingPort* expected = gone;
+    each.port.compare_exchange_strong(expected, replacement);
+  }
+}
+
+void forgetCurrentDeviceEverywhere(GraphicsDevice** gone) {
+  for (Entry& each : table) {
+    GraphicsDevice** expected = gone;
+    each.device.compare_exchange_strong(expected, unsetForThread<GraphicsDevice*>());
+  }
+}
+
+// ---- Interrupt-level threads -------------------------------------------------------------------
+
+std::uint32_t interruptThreadGeneration() { return 1; }
+
+bool isInterruptThread(std::uint32_t) { return false; }
+
+}  // namespace lumenfold

@@ -1,0 +1,14 @@
+// Every test program starts the library once for all its tests; a test of start-up itself may stop
+// and start it as it likes.
+
+#include <gtest/gtest.h>
+#include <lumenfold/lumenfold.h>
+
+int main(int argc, char** argv) {
+  testing::InitGoogleTest(&argc, argv);
+  lumenfold::LibraryInitialize(0);
+  const int result = RUN_ALL_TESTS();
+  while (lumenfold::LibraryTerminate() > 0) {
+  }
+  return result;
+}
