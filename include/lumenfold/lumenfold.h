@@ -6,5 +6,6 @@
 #include <lumenfold/globals.h>
 #include <lumenfold/memory.h>
 #include <lumenfold/os_utilities.h>
+#include <lumenfold/resources.h>
 #include <lumenfold/startup.h>
 #include <lumenfold/types.h>

@@ -1,0 +1,147 @@
+// Resource files: typed, numbered and perhaps named pieces of data in the resource fork of a file.
+// Open files form a search chain, newest first. A resource arrives as a handle, its numbers in host
+// order; the handle stays the file's until DetachResourceHandle. LastResourceError answers how the
+// last operation went.
+#pragma once
+
+#include <lumenfold/calls.h>
+#include <lumenfold/errors.h>
+
+namespace lumenfold {
+
+struct FileSpec;
+
+/// An open resource file: its fork's file reference. -1 means none; 0, given to an operation, means
+/// the library's own file.
+using ResourceFileRef = std::int16_t;
+
+/// What GetResourceAttributes answers and SetResourceAttributes takes.
+inline constexpr std::uint8_t resourceInSystemHeap = 64;
+inline constexpr std::uint8_t resourcePurgeable = 32;
+inline constexpr std::uint8_t resourceLocked = 16;
+inline constexpr std::uint8_t resourceProtected = 8;
+inline constexpr std::uint8_t resourcePreload = 4;
+inline constexpr std::uint8_t resourceChanged = 2;
+inline constexpr std::uint8_t resourceCompressed = 1;
+
+/// What GetResourceFileAttributes answers and SetResourceFileAttributes takes.
+inline constexpr std::uint8_t resourceFileReadOnly = 128;
+inline constexpr std::uint8_t resourceFileNeedsCompaction = 64;
+inline constexpr std::uint8_t resourceFileChanged = 32;
+inline constexpr std::uint8_t resourceFileStaysOpen = 16;
+
+/// Turns one resource's data between the file's byte order and the host's.
+enum class ResourceDirection : std::int16_t { toHost = 0, toStored = 1 };
+using ResourceConverter = ErrorCode (*)(Handle, ResourceDirection);
+
+// Files. Names are paths; a permission is 0 (as allowed), 1 (read), 2 (write) or 3 (both).
+inline constexpr Operation<0x20, 8, ResourceFileRef(ConstCountedText name)> OpenResourceFileByName;
+inline constexpr Operation<
+    0x20, 43, ResourceFileRef(ConstCountedText name, std::int16_t volume, std::int8_t permission)>
+    OpenResourceFileInDirectory;
+inline constexpr Operation<0x20, 45,
+                           ResourceFileRef(std::int16_t volume, std::int32_t directory,
+                                           ConstCountedText name, std::int8_t permission)>
+    OpenResourceFileAt;
+inline constexpr Operation<0x20, 47, ResourceFileRef(const FileSpec*, std::int8_t permission)>
+    OpenResourceFileFromSpec;
+inline constexpr Operation<0x20, 7, void(ConstCountedText name)> CreateResourceFileByName;
+inline constexpr Operation<0x20, 46,
+                           void(std::int16_t volume, std::int32_t directory, ConstCountedText name)>
+    CreateResourceFileAt;
+inline constexpr Operation<0x20, 48,
+                           void(const FileSpec*, FourCharacterCode creator, FourCharacterCode type,
+                                std::int16_t script)>
+    CreateResourceFileFromSpec;
+/// Writes the file back and closes it; 0 closes every one, the library's own last.
+inline constexpr Operation<0x20, 3, void(ResourceFileRef)> CloseResourceFile;
+/// Writes what has changed. On failure the file keeps its old contents and the changes their marks.
+inline constexpr Operation<0x20, 38, void(ResourceFileRef)> UpdateResourceFile;
+inline constexpr Operation<0x20, 41, std::uint8_t(ResourceFileRef)> GetResourceFileAttributes;
+inline constexpr Operation<0x20, 42, void(ResourceFileRef, std::uint8_t attributes)>
+    SetResourceFileAttributes;
+
+inline constexpr Operation<0x20, 4, ErrorCode()> LastResourceError;
+/// The current file: where looking up by id or name begins, and where resources are added.
+inline constexpr Operation<0x20, 5, ResourceFileRef()> CurrentResourceFileRef;
+inline constexpr Operation<0x20, 9, void(ResourceFileRef)> SelectResourceFile;
+/// 0: looking up gives empty handles, which ReloadResourceData fills.
+inline constexpr Operation<0x20, 14, void(std::uint8_t load)> SetResourceLoadFlag;
+
+// Finding. The second of each pair looks at the current file only.
+inline constexpr Operation<0x20, 19, Handle(FourCharacterCode type, std::int16_t id)>
+    LoadResourceById;
+inline constexpr Operation<0x20, 20, Handle(FourCharacterCode type, std::int16_t id)>
+    LoadResourceByIdInCurrentFile;
+inline constexpr Operation<0x20, 44, Handle(FourCharacterCode type, std::int16_t id)>
+    LoadResourceByIdWithRetry;
+inline constexpr Operation<0x20, 21, Handle(FourCharacterCode type, ConstCountedText name)>
+    LoadResourceByName;
+inline constexpr Operation<0x20, 22, Handle(FourCharacterCode type, ConstCountedText name)>
+    LoadResourceByNameInCurrentFile;
+/// Indices count from 1.
+inline constexpr Operation<0x20, 17, Handle(FourCharacterCode type, std::int16_t index)>
+    LoadIndexedResource;
+inline constexpr Operation<0x20, 18, Handle(FourCharacterCode type, std::int16_t index)>
+    LoadIndexedResourceInCurrentFile;
+inline constexpr Operation<0x20, 15, std::int16_t(FourCharacterCode type)> CountResourcesOfType;
+inline constexpr Operation<0x20, 16, std::int16_t(FourCharacterCode type)>
+    CountResourcesOfTypeInCurrentFile;
+inline constexpr Operation<0x20, 10, std::int16_t()> CountResourceTypes;
+inline constexpr Operation<0x20, 11, std::int16_t()> CountResourceTypesInCurrentFile;
+inline constexpr Operation<0x20, 12, void(FourCharacterCode* out, std::int16_t index)>
+    GetIndexedResourceType;
+inline constexpr Operation<0x20, 13, void(FourCharacterCode* out, std::int16_t index)>
+    GetIndexedResourceTypeInCurrentFile;
+inline constexpr Operation<0x20, 26, std::int16_t(FourCharacterCode type)> UniqueResourceId;
+inline constexpr Operation<0x20, 27, std::int16_t(FourCharacterCode type)>
+    UniqueResourceIdInCurrentFile;
+
+/// String `index` (from 1) of a 'STR#' resource; an empty one when there is none.
+inline constexpr Operation<0x20, 55, void(CountedText out, std::int16_t id, std::int16_t index)>
+    GetIndexedStringResource;
+inline constexpr Operation<0x1e, 212, Handle(std::int16_t id)> GetPictureResource;
+
+// One resource
+inline constexpr Operation<0x20, 6, ResourceFileRef(Handle)> ResourceHomeFileRef;
+inline constexpr Operation<0x20, 23, void(Handle)> ReloadResourceData;
+inline constexpr Operation<0x20, 24, void(Handle)> FreeResourceHandle;
+inline constexpr Operation<0x20, 25, void(Handle)> DetachResourceHandle;
+inline constexpr Operation<0x20, 28, std::uint8_t(Handle)> GetResourceAttributes;
+inline constexpr Operation<0x20, 35, void(Handle, std::uint8_t attributes)> SetResourceAttributes;
+/// Any of the three may be null.
+inline constexpr Operation<
+    0x20, 29, void(Handle, std::int16_t* id, FourCharacterCode* type, CountedText name)>
+    GetResourceIdTypeAndName;
+inline constexpr Operation<0x20, 32, std::int32_t(Handle)> ResourceDataSize;
+
+// Changing
+inline constexpr Operation<
+    0x20, 31, void(Handle, FourCharacterCode type, std::int16_t id, ConstCountedText name)>
+    AddResourceToCurrentFile;
+/// The handle is the caller's afterwards.
+inline constexpr Operation<0x20, 37, void(Handle)> RemoveResourceFromFile;
+inline constexpr Operation<0x20, 30, void(Handle, std::int16_t id, ConstCountedText name)>
+    SetResourceIdAndName;
+inline constexpr Operation<0x20, 36, void(Handle)> MarkResourceChanged;
+/// Writes a changed resource's data at once.
+inline constexpr Operation<0x20, 39, void(Handle)> WriteChangedResource;
+
+// Stored data, past the handle: bytes in the file's order
+inline constexpr Operation<0x20, 49,
+                           void(Handle, std::int32_t offset, void* buffer, std::int32_t count)>
+    ReadResourcePart;
+inline constexpr Operation<
+    0x20, 50, void(Handle, std::int32_t offset, const void* buffer, std::int32_t count)>
+    WriteResourcePart;
+inline constexpr Operation<0x20, 51, void(Handle, std::int32_t size)> SetResourceDataSize;
+
+/// Names the converter of a type that has none yet.
+inline constexpr Operation<0x20, 54, void(FourCharacterCode type, ResourceConverter)>
+    InstallResourceConverter;
+
+// Kept for callers that still use them
+inline constexpr Operation<0x20, 34, std::int16_t(Word)> UnsupportedResourceQuery;  // always -1
+inline constexpr Operation<0x20, 40, void(Word)> ResourceFileNoOp;
+
+}  // namespace lumenfold
