@@ -1,0 +1,38 @@
+// Small services of the desktop: beep, time of day, colour dialog, task bar, debugger.
+#pragma once
+
+#include <lumenfold/wide_math.h>
+
+namespace lumenfold {
+
+inline constexpr Operation<0x25, 3, void(std::int16_t soundCode)> PlayAlertBeep;
+/// Microseconds of the system clock; the low word is also answered.
+inline constexpr Operation<0x18, 36, std::uint32_t(Wide64* out)> GetMicrosecondCount64;
+/// Local time.
+inline constexpr Operation<0x18, 8, void(std::uint32_t* out)> GetLocalSecondsSince1904;
+
+/// Stops in the debugger, if one is attached.
+inline constexpr Operation<0x1d, 33, void()> DebuggerBreakOperation;
+/// The same, after a line on the debug output.
+inline constexpr Operation<0x1d, 34, void(CountedText message)> DebugMessageBreak;
+
+/// Asks the user for a colour; false, and nothing stored, when he cancels. The point has no
+/// meaning; the prompt may be null.
+inline constexpr Operation<0x1d, 25,
+                           bool(PointVH, CountedText prompt, const RGBTriple* in, RGBTriple* out)>
+    PickColor;
+
+inline constexpr Operation<0x17, 11, bool(bool show)> ShowTaskBar;
+inline constexpr Operation<0x17, 12, bool()> TaskBarPresent;
+
+/// The folder for preferences ('pref'), temporary files ('temp') and so on.
+inline constexpr Operation<0x1d, 26,
+                           ErrorCode(std::int16_t volume, FourCharacterCode kind, bool create,
+                                     std::int16_t* volumeOut, std::int32_t* directory,
+                                     std::uint8_t* flag)>
+    LocateSpecialFolder;
+
+/// The 'CURS' resource of that id.
+inline constexpr Operation<0x1e, 211, Handle(std::int16_t id)> GetCursorResource;
+
+}  // namespace lumenfold
