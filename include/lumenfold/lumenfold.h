@@ -6,6 +6,8 @@
 #include <lumenfold/capabilities.h>
 #include <lumenfold/errors.h>
 #include <lumenfold/fixed_math.h>
+#include <lumenfold/file_locators.h>
+#include <lumenfold/files.h>
 #include <lumenfold/globals.h>
 #include <lumenfold/matrix.h>
 #include <lumenfold/memory.h>

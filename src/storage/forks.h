@@ -1,0 +1,40 @@
+// What the resource files need of the file manager beyond its public operations.
+#pragma once
+
+#include <lumenfold/files.h>
+
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace lumenfold {
+
+/// Gives an open fork new contents as a whole: they are written to a file aside, which takes the
+/// fork file's place last. Until then the fork is as it was; after a failure it stays so. The
+/// fork's other opens see the new contents too.
+/// notWritable: fileLockedError; a fork inside another file: forkNotWritableError.
+ErrorCode replaceFork(FileReference fork, std::span<const std::uint8_t> contents);
+
+/// Whether an open fork could be written: noError, fileLockedError (opened for reading),
+/// forkNotWritableError (it lies inside another file) or fileNotOpenError.
+ErrorCode testForkWritable(FileReference fork);
+
+/// Gives a path whose resource fork does not exist yet a reference number. What is written to it is
+/// kept in memory while it fits an empty resource file, and reaches the disk when it is closed.
+/// OpenFileSpecResourceFork answers the number for the path.
+FileReference deferFork(std::string_view path);
+
+/// Creates the file that holds the resource fork of a data file, by the convention that the file
+/// follows; fileExistsError when there is one.
+ErrorCode createResourceForkFile(std::string_view dataPath);
+
+/// 1 when both references are one open, or opens of one fork.
+bool isSameOpenFork(FileReference a, FileReference b);
+
+/// Lengthens a fork by a count; answers in it what was achieved.
+ErrorCode allocateFileSpace(FileReference fork, std::int32_t* count);
+
+/// A specification of a path, of at most 255 characters.
+ErrorCode fileSpecFromPath(const char* path, FileSpec* out);
+
+}  // namespace lumenfold
