@@ -4,6 +4,8 @@
 #include <lumenfold/absent_services.h>
 #include <lumenfold/calls.h>
 #include <lumenfold/capabilities.h>
+#include <lumenfold/component_tables.h>
+#include <lumenfold/components.h>
 #include <lumenfold/errors.h>
 #include <lumenfold/fixed_math.h>
 #include <lumenfold/file_locators.h>
