@@ -24,7 +24,7 @@ Handle asHandle(Record** handle) {
   return reinterpret_cast<Handle>(handle);
 }
 
-/// Four characters in a number, the first in its highest byte: 'moov'_4cc.
+/// Four characters in a number, the first in its highest byte: "moov"_4cc.
 using FourCharacterCode = std::uint32_t;
 
 inline namespace literals {

@@ -1,0 +1,54 @@
+// Regions: any set of pixels, kept as scan lines of inversion points.
+#pragma once
+
+#include <lumenfold/pixel_maps.h>
+
+namespace lumenfold {
+
+/// A region of size 10 is its box. A longer one lists rows after it: v, an even number of h where
+/// membership changes against the row above, 0x7FFF; one more 0x7FFF ends the list.
+struct ScanRegion {
+  std::uint16_t size;
+  Rectangle box;
+  std::int16_t lines[];
+};
+
+inline constexpr std::uint16_t rectangularRegionSize = 10;
+inline constexpr std::int16_t endOfScanLine = 0x7FFF;
+inline constexpr Rectangle wideOpenRectangle{-32767, -32767, 32767, 32767};
+
+inline constexpr Operation<0x1e, 64, ScanRegion**()> NewEmptyRegion;
+inline constexpr Operation<0x1e, 65, void()> StartRegionRecording;
+inline constexpr Operation<0x1e, 66, void(ScanRegion**)> StopRegionRecording;
+inline constexpr Operation<0x1e, 67, ErrorCode(ScanRegion**, const BitmapRecord*)> BitmapToRegion;
+inline constexpr Operation<0x1e, 68, void(ScanRegion**)> DisposeRegionHandle;
+inline constexpr Operation<0x1e, 69, void(ScanRegion** source, ScanRegion** destination)>
+    CopyRegion;
+inline constexpr Operation<0x1e, 70, void(ScanRegion**)> SetRegionEmpty;
+inline constexpr Operation<0x1e, 71,
+                           void(ScanRegion**, std::int16_t left, std::int16_t top,
+                                std::int16_t right, std::int16_t bottom)>
+    SetRegionToRectCoordinates;
+inline constexpr Operation<0x1e, 72, void(ScanRegion**, const Rectangle*)> SetRegionToRect;
+inline constexpr Operation<0x1e, 73, void(ScanRegion**, std::int16_t dh, std::int16_t dv)>
+    OffsetRegion;
+inline constexpr Operation<0x1e, 74, void(ScanRegion**, std::int16_t dh, std::int16_t dv)>
+    InsetRegion;
+inline constexpr Operation<0x1e, 75, void(ScanRegion** a, ScanRegion** b, ScanRegion** result)>
+    IntersectRegions;
+inline constexpr Operation<0x1e, 76, void(ScanRegion** a, ScanRegion** b, ScanRegion** result)>
+    UnionRegions;
+inline constexpr Operation<0x1e, 77, void(ScanRegion** a, ScanRegion** b, ScanRegion** result)>
+    SubtractRegions;
+inline constexpr Operation<0x1e, 78, void(ScanRegion** a, ScanRegion** b, ScanRegion** result)>
+    XorRegions;
+inline constexpr Operation<0x1e, 79, std::uint8_t(const Rectangle*, ScanRegion**)>
+    RectIntersectsRegion;
+inline constexpr Operation<0x1e, 80, std::uint8_t(ScanRegion** a, ScanRegion** b)> RegionsEqual;
+inline constexpr Operation<0x1e, 81, std::uint8_t(ScanRegion**)> RegionIsEmpty;
+inline constexpr Operation<0x1e, 115,
+                           void(ScanRegion**, const Rectangle* from, const Rectangle* to)>
+    MapRegionBetweenRects;
+inline constexpr Operation<0x1e, 134, std::uint8_t(PointVH, ScanRegion**)> PointInRegion;
+
+}  // namespace lumenfold

@@ -1,0 +1,66 @@
+// Copies of pixels between bitmaps, pixel maps and ports.
+#pragma once
+
+#include <lumenfold/ports.h>
+
+namespace lumenfold {
+
+/// How source and destination pixels combine. Bit 3 marks the pattern modes of pens and fills; bit
+/// 6 asks for dithering.
+enum TransferMode : std::int32_t {
+  sourceCopy,
+  sourceOr,
+  sourceXor,
+  sourceClear,
+  notSourceCopy,
+  notSourceOr,
+  notSourceXor,
+  notSourceClear,
+  patternCopy,
+  patternOr,
+  patternXor,
+  patternClear,
+  notPatternCopy,
+  notPatternOr,
+  notPatternXor,
+  notPatternClear,
+  blendMode = 32,
+  addPinMode,
+  addOverMode,
+  subtractPinMode,
+  transparentMode,
+  addMaxMode,
+  subtractOverMode,
+  addMinMode,
+  highlightMode = 50,
+  ditherCopy = 64,
+};
+
+inline constexpr Operation<0x1e, 88,
+                           void(const BitmapRecord* source, const BitmapRecord* destination,
+                                const Rectangle* from, const Rectangle* to, std::int16_t mode,
+                                ScanRegion** mask)>
+    TransferBits;
+inline constexpr Operation<0x1e, 91,
+                           void(const BitmapRecord* source, const BitmapRecord* mask,
+                                const BitmapRecord* destination, const Rectangle* from,
+                                const Rectangle* maskRect, const Rectangle* to)>
+    CopyMaskedBits;
+inline constexpr Operation<0x1e, 206,
+                           void(const BitmapRecord* source, const BitmapRecord* mask,
+                                const BitmapRecord* destination, const Rectangle* from,
+                                const Rectangle* maskRect, const Rectangle* to, std::int16_t mode,
+                                ScanRegion** region)>
+    CopyDeepMaskedBits;
+inline constexpr Operation<
+    0x1e, 224,
+    void(const BitmapRecord* source, const BitmapRecord* mask, const BitmapRecord* destination,
+         const Rectangle* from, const Rectangle* maskRect, const Rectangle* to, std::int16_t mode,
+         Word ignored, ScanRegion** visible, ScanRegion** clip, ScanRegion** region, Word unused)>
+    TransferBitsExtended;
+inline constexpr Operation<0x1e, 124,
+                           void(const BitmapRecord* source, const Rectangle* from,
+                                const Rectangle* to, std::int16_t mode, ScanRegion** mask)>
+    DefaultBitsProc;
+
+}  // namespace lumenfold
