@@ -59,4 +59,9 @@ struct Operation<Group, Index, R(Parameters...)> {
   constexpr operator Routine() const { return &enter; }
 };
 
+/// The image compression operation with this index as the library itself holds it in procedure
+/// slots, so that a procedure can be recognised as the library's own; null when there is none.
+using AnyRoutine = void (*)();
+inline constexpr Operation<0x03, -1, AnyRoutine(std::int16_t index)> GetGroup3Implementation;
+
 }  // namespace lumenfold

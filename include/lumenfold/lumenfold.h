@@ -27,5 +27,6 @@
 #include <lumenfold/system_services.h>
 #include <lumenfold/text_utilities.h>
 #include <lumenfold/transfers.h>
+#include <lumenfold/threads.h>
 #include <lumenfold/types.h>
 #include <lumenfold/wide_math.h>
