@@ -1,0 +1,71 @@
+// Colour matching and colour tables, as the drawing layer's own folders use them.
+#pragma once
+
+#include <lumenfold/colors.h>
+#include <lumenfold/ports.h>
+
+#include <span>
+
+namespace lumenfold {
+
+/// The current device's pixel value for a colour: a client's search procedure, the packed colour,
+/// or the nearest entry of the device's table.
+std::uint32_t colorToPixelValue(const RGBTriple& color);
+RGBTriple pixelValueToColor(std::uint32_t value);
+
+/// The colour packed for direct pixels of that size, in the engine's order.
+constexpr std::uint32_t packColor(const RGBTriple& c, int pixelSize) {
+  return pixelSize >= 24 ? (c.red >> 8) << 16 | (c.green & 0xFF00) | c.blue >> 8
+                         : (c.red >> 11) << 10 | (c.green >> 11) << 5 | c.blue >> 11;
+}
+constexpr RGBTriple unpackColor(std::uint32_t value, int pixelSize) {
+  if (pixelSize >= 24) {
+    const auto widen = [value](int shift) {
+      return static_cast<std::uint16_t>((value >> shift & 0xFF) * 0x0101);
+    };
+    return {widen(16), widen(8), widen(0)};
+  }
+  const auto widen = [value](int shift) {
+    const std::uint32_t x = value >> shift & 0x1F;
+    return static_cast<std::uint16_t>(x << 11 | x << 6 | x << 1 | x >> 4);
+  };
+  return {widen(10), widen(5), widen(0)};
+}
+
+RGBTriple colorOfConstant(std::uint32_t constant);
+
+/// Works out the port's two pixel values anew, for the current device.
+void refreshPortColors(DrawingPort& port);
+
+/// Never the same twice; above the seeds that name standard tables.
+std::uint32_t newColorSeed();
+
+constexpr std::int32_t colorTableSize(int entries) {
+  return static_cast<std::int32_t>(sizeof(ColorLookupTable) + entries * sizeof(ColorEntry));
+}
+/// Cleared, or null with the memory error as the result.
+ColorLookupTable** newColorTable(int entries);
+
+/// The entries that the table says it has and that lie in its handle.
+std::span<ColorEntry> entriesOf(ColorLookupTable** table);
+
+inline constexpr std::uint16_t greyInverseTable = 0x8000;
+
+constexpr std::size_t inverseTableCells(int resolution) { return std::size_t{1} << 3 * resolution; }
+constexpr std::int32_t inverseTableSize(int resolution) {
+  return static_cast<std::int32_t>(offsetof(InverseColorTable, cells) +
+                                   inverseTableCells(resolution) + sizeof(InverseTableTail));
+}
+inline InverseTableTail& tailOf(InverseColorTable& table) {
+  return *reinterpret_cast<InverseTableTail*>(table.cells + inverseTableCells(table.resolution));
+}
+inline std::size_t cellOf(const RGBTriple& c, int resolution) {
+  const int cut = 16 - resolution;
+  return static_cast<std::size_t>(c.red >> cut) << 2 * resolution |
+         static_cast<std::size_t>(c.green >> cut) << resolution | c.blue >> cut;
+}
+
+/// Results as of BuildInverseTable.
+ErrorCode buildInverseTable(ColorLookupTable** colors, InverseColorTable** inverse, int resolution);
+
+}  // namespace lumenfold

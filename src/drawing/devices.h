@@ -1,0 +1,38 @@
+// What the drawing layer's own folders need of devices beyond the public operations.
+#pragma once
+
+#include <lumenfold/devices.h>
+
+#include "frame/threads.h"
+
+namespace lumenfold {
+
+/// The calling thread's device; the main screen when it has set none.
+GraphicsDevice** currentDevice();
+
+/// Makes the thread's device current again at its end.
+class CurrentDeviceScope {
+ public:
+  CurrentDeviceScope() : device_(threadCurrentDevice()) {}
+  explicit CurrentDeviceScope(GraphicsDevice** meanwhile) : CurrentDeviceScope() {
+    setThreadCurrentDevice(meanwhile);
+  }
+  ~CurrentDeviceScope() { setThreadCurrentDevice(device_); }
+  CurrentDeviceScope(const CurrentDeviceScope&) = delete;
+
+ private:
+  GraphicsDevice** device_;
+};
+
+inline bool hasFlag(const GraphicsDevice& device, int bit) { return device.flags >> bit & 1; }
+
+/// A device without pixels: its map has an empty colour table, a link and no inverse table yet.
+GraphicsDevice** newBareDevice();
+
+// The devices of offscreen worlds. Whoever holds only pixels finds their device here.
+void addOffscreenDevice(GraphicsDevice** device);
+void removeOffscreenDevice(GraphicsDevice** device);
+/// The newest one with these pixels, or null.
+GraphicsDevice** findOffscreenDeviceByPixels(const void* pixels);
+
+}  // namespace lumenfold

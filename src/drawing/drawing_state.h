@@ -1,0 +1,58 @@
+// The drawing layer's process-wide state and its result word. Used under the library lock.
+#pragma once
+
+#include <lumenfold/colors.h>
+#include <lumenfold/ports.h>
+
+#include <vector>
+
+#include "frame/globals.h"
+
+namespace lumenfold {
+
+struct DrawingState {
+  DrawingGlobals* globals;            // the bound record: a client's or the library's own
+  ColorDrawingProcRecord procedures;  // what a port without a record of its own draws through
+  std::vector<DrawingPort*> ports;    // every initialized port, oldest first
+  std::uint16_t penFraction;          // of all one-bit ports
+  ColorEntry constantColors[8];       // of the ColorConstants
+  bool initialized;                   // drawing globals are bound and filled
+  std::int32_t pictureReadPosition;   // advanced by whoever reads picture data
+  ColorLookupTable** blackAndWhite;   // what one-bit bitmaps are drawn with; seed 1
+};
+DrawingState& drawingState();
+
+/// The standard patterns, the random seed, the wide-open region.
+inline DrawingGlobals& drawingGlobals() { return *drawingState().globals; }
+
+/// The procedures that a port draws through.
+inline const DrawingProcRecord& proceduresOf(const DrawingPort& port) {
+  return port.procedures ? *port.procedures : drawingState().procedures;
+}
+
+inline ErrorCode drawingError() { return globals().drawingError; }
+inline void setDrawingError(ErrorCode error) { globals().drawingError = error; }
+
+template <auto Routine, typename R, typename... Parameters>
+R clearResultAndRun(Parameters... arguments) {
+  setDrawingError(noError);
+  return Routine(arguments...);
+}
+
+template <auto Routine, typename R, typename... Parameters>
+constexpr auto clearingRoutine(R (*)(Parameters...)) {
+  return &clearResultAndRun<Routine, R, Parameters...>;
+}
+
+/// A routine that starts with a clear result: implements<NewPixelMap, clearing<newPixelMap>>().
+template <auto Routine>
+inline constexpr auto clearing = clearingRoutine<Routine>(Routine);
+
+ErrorCode startDrawing();
+void stopDrawing();
+
+/// The port that is current after start-up, so that a client may draw before it opens a window.
+void startFirstPort();
+void stopFirstPort();
+
+}  // namespace lumenfold

@@ -1,0 +1,48 @@
+// What the drawing layer's own folders need of ports beyond the public operations.
+#pragma once
+
+#include <lumenfold/ports.h>
+
+#include "drawing/drawing_state.h"
+#include "frame/threads.h"
+
+namespace lumenfold {
+
+/// The calling thread's current port; the default port when it has set none.
+DrawingPort* currentPort();
+
+/// Whatever a client may pass as a bitmap (a bitmap, a pixel map, a port's bitmap field) as the
+/// record with the pixels; it is a PixelMap when isPixelMap says so.
+inline const BitmapRecord* resolvePortBitmap(const BitmapRecord* any) {
+  if ((any->rowBytes & colorPortVersion) != colorPortVersion) return any;
+  return *reinterpret_cast<const ColorPortPixels*>(any)->map;
+}
+inline bool isPixelMap(const BitmapRecord& resolved) { return resolved.rowBytes & pixelMapFlag; }
+
+/// The pixels that a port draws into.
+inline const BitmapRecord* pixelsOf(const DrawingPort& port) {
+  return resolvePortBitmap(&port.bitmap);
+}
+
+/// Makes the thread's port and device current again at its end.
+class CurrentPortScope {
+ public:
+  CurrentPortScope() : port_(threadCurrentPort()), device_(threadCurrentDevice()) {}
+  ~CurrentPortScope() {
+    setThreadCurrentPort(port_);
+    setThreadCurrentDevice(device_);
+  }
+  CurrentPortScope(const CurrentPortScope&) = delete;
+
+ private:
+  DrawingPort* port_;
+  GraphicsDevice** device_;
+};
+
+enum class PatternField { pen, back, fill };
+
+/// Puts a pattern into a port, one-bit or colour; the standard way for pen, background and fills.
+void setPatternField(DrawingPort& port, PatternField field, const BitPattern8& pattern);
+void setPatternField(DrawingPort& port, PatternField field, PixelPattern** pattern);
+
+}  // namespace lumenfold

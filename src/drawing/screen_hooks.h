@@ -1,0 +1,45 @@
+// What drawing asks of the screen. The defaults know a framebuffer in memory and plain offscreen
+// pixels; the screen device puts the platform's services in their place.
+#pragma once
+
+#include <lumenfold/devices.h>
+
+namespace lumenfold {
+
+/// Where an offscreen device's pixels come from: the caller's memory, a native bitmap, or fresh.
+struct OffscreenPixelSource {
+  FourCharacterCode format;
+  std::int32_t width, height;
+  std::int32_t rowBytes;
+  ColorLookupTable** colors;
+  void* pixels;
+  void* nativeBitmap;
+  void* nativeContext;
+};
+
+struct NativeBitmapInfo {
+  FourCharacterCode format;  // 0: a layout that drawing doesn't know
+  std::int32_t rowBytes;
+  Rectangle bounds;
+  ColorLookupTable** colors;  // the caller's afterwards; null for direct colours
+};
+
+struct ScreenHooks {
+  /// Fills the main screen's pixel map and colour table.
+  ErrorCode (*describeScreen)(PixelMap** map, ScreenAccessRecord** access);
+  void (*closeScreen)();
+
+  /// Gives a device pixels: sets its map's base and storage.
+  ErrorCode (*attachPixels)(GraphicsDevice** device, const OffscreenPixelSource& source);
+  void (*detachPixels)(GraphicsDevice** device);
+  ErrorCode (*describeNativeBitmap)(void* bitmap, void* context, NativeBitmapInfo* out);
+
+  /// Shows entries of the main screen's table; writes back what the screen made of them. The first
+  /// place, or -1 when each entry's value names its place.
+  void (*showColors)(std::int16_t start, std::int16_t last, ColorEntry* entries);
+  /// A device was set up anew: its palette shows again.
+  void (*restorePalette)(GraphicsDevice** device);
+};
+extern ScreenHooks screenHooks;
+
+}  // namespace lumenfold
