@@ -6,6 +6,7 @@
 namespace lumenfold {
 
 inline constexpr ErrorCode noError = 0;
+inline constexpr ErrorCode behindViewerError = -1;  // a point that a perspective matrix can't map
 inline constexpr ErrorCode unimplementedError = -4;
 inline constexpr ErrorCode parameterError = -50;
 

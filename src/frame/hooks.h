@@ -7,6 +7,10 @@
 
 #include <atomic>
 
+namespace lumenfold {
+struct TransformMatrix;
+}
+
 namespace lumenfold::hooks {
 
 /// The Movie Toolbox's error word, cleared before its operations.
@@ -20,6 +24,9 @@ inline std::int32_t (*pumpMessages)() = nullptr;
 
 /// Brings the desktop region up to date; given the present one or -1, answers the one to keep.
 inline ScanRegion** (*refreshDesktopRegion)(ScanRegion** present) = nullptr;
+
+/// Maps a region in place through a matrix.
+inline ErrorCode (*mapRegion)(const TransformMatrix*, ScanRegion**) = nullptr;
 
 /// The width in pixels of text in the current port's font.
 inline std::int16_t (*textWidth)(const void* text, std::int16_t first,
