@@ -1,4 +1,4 @@
-// Named values that tell what the system can do: GetCapability('sysv'_4cc, &version).
+// Named values that tell what the system can do: GetCapability("sysv"_4cc, &version).
 #pragma once
 
 #include <lumenfold/calls.h>

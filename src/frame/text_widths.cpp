@@ -1,0 +1,150 @@
+// Texts cut to a width in pixels, and lines broken at it.
+
+#include <lumenfold/text_utilities.h>
+
+#include "frame/hooks.h"
+#include "frame/operations.h"
+#include "frame/text.h"
+
+namespace lumenfold {
+namespace {
+
+int widthOf(const char* text, int first, int count) {
+  if (!hooks::textWidth || count < 1) return 0;
+  return hooks::textWidth(text, static_cast<std::int16_t>(first), static_cast<std::int16_t>(count));
+}
+
+// ---- Truncation
+
+constexpr std::string_view dots = "...";
+constexpr int dotCount = static_cast<int>(dots.size());
+
+/// The text from `from` up to `to` gives way to the dots.
+int replaceByDots(char* text, int length, int from, int to) {
+  std::memmove(text + from + dotCount, text + to, static_cast<std::size_t>(length - to));
+  dots.copy(text + from, dots.size());
+  return from + dotCount + length - to;
+}
+
+int truncateAtTheEnd(char* text, int length, int room) {
+  int kept = 0;
+  while (kept < length - dotCount && widthOf(text, 0, kept + 1) <= room) ++kept;
+  return replaceByDots(text, length, kept, length);
+}
+
+int truncateInTheMiddle(char* text, int length, int half) {
+  int head = length - 1;
+  while (head > 0 && widthOf(text, 0, head) > half) --head;
+  int tail = head + 1;
+  while (tail < length && widthOf(text, tail, length - tail) > half) ++tail;
+  // What goes must be as long as the dots: the text may not outgrow its place.
+  while (tail - head < dotCount) tail < length ? ++tail : --head;
+  return replaceByDots(text, length, head, tail);
+}
+
+std::int16_t truncateTextToWidth(std::int16_t width, void* text, std::int16_t* length,
+                                 std::int16_t mode) {
+  auto* characters = static_cast<char*>(text);
+  if (width == 0 || *length < dotCount || widthOf(characters, 0, *length) <= width) return 0;
+  const int dotsWidth = widthOf(dots.data(), 0, dotCount);
+  const bool inMiddle = mode == truncateInMiddle;
+  const int room = (inMiddle ? width / 2 : width) - dotsWidth;
+  if (room < 0) return 0;
+  *length = static_cast<std::int16_t>(inMiddle ? truncateInTheMiddle(characters, *length, room)
+                                               : truncateAtTheEnd(characters, *length, room));
+  return 1;
+}
+
+std::int16_t truncateCountedTextToWidth(std::int16_t width, CountedText text, std::int16_t mode) {
+  std::int16_t length = text[0];
+  const std::int16_t truncated = truncateTextToWidth(width, text + 1, &length, mode);
+  text[0] = static_cast<std::uint8_t>(length);
+  return truncated;
+}
+
+// ---- Line breaks
+
+/// The characters that reach a width, the last of them counted when it only touches it.
+struct Reach {
+  int count;
+  bool lastFits;  // at least half of the last character lies within the width
+  int width;      // of the characters counted
+};
+
+Reach reachOf(const char* text, int length, FixedPoint width) {
+  if (width <= 0) return {0, false, 0};
+  int before = 0, now = 0, count = 0;
+  while (count < length && std::int64_t{now} * fixedOne < width) {
+    before = now;
+    now = widthOf(text, 0, ++count);
+  }
+  return {count, std::int64_t{before + now} * fixedOne <= std::int64_t{width} * 2, now};
+}
+
+/// The ends of the run of other characters than blanks around an offset.
+struct WordEnds {
+  int start, end;
+};
+WordEnds wordAt(const char* text, int length, int offset) {
+  int start = std::clamp(offset, 0, std::max(length, 0)), end = start;
+  const bool atBlank = start < length && text[start] == ' ';
+  if (!atBlank) {
+    while (start > 0 && (start == length || text[start] != ' ')) --start;
+    while (end < length && text[end] != ' ') ++end;
+  }
+  return {start, end};
+}
+
+void findWordBounds(const void* text, std::int16_t length, std::int16_t offset, Word, Word, Word,
+                    Word, TextRange* out) {
+  const WordEnds word = wordAt(static_cast<const char*>(text), length, offset);
+  *out = {static_cast<std::int16_t>(word.start), static_cast<std::int16_t>(word.end)};
+}
+
+LineBreak findLineBreak(const void* text, std::int32_t length, std::int32_t start, std::int32_t end,
+                        std::int32_t, FixedPoint* width, std::int32_t* offset) {
+  const auto* characters = static_cast<const char*>(text);
+  const bool firstPiece = *offset != 0;
+  if (length < 1) {
+    *offset = 0;
+    return textFits;
+  }
+  start = std::max(start, 0);
+  end = std::min(end, length);
+  if (end - start < 1) {
+    *offset = end;
+    return textFits;
+  }
+  if (*width < 0) {  // a line takes one character at least
+    *offset = firstPiece ? 1 : 0;
+    return firstPiece ? breaksAtCharacter : breaksAtWord;
+  }
+  const std::string_view range(characters + start, static_cast<std::size_t>(end - start));
+  const std::size_t lineEnd = range.find('\r');
+  const bool endsLine = lineEnd != range.npos;
+  const int count = static_cast<int>(endsLine ? lineEnd + 1 : range.size());
+  const Reach reach = reachOf(range.data(), count, *width);
+  *offset = start + reach.count;
+  if (reach.count == count && reach.lastFits) {
+    *width -= reach.width * fixedOne;
+    return endsLine ? breaksAtWord : textFits;
+  }
+  const int word = wordAt(characters, length, *offset).start;
+  if (word == 0 && firstPiece) {
+    *offset = std::max(*offset, start + 1);
+    return breaksAtCharacter;
+  }
+  *offset = word;
+  return breaksAtWord;
+}
+
+constexpr Implementation operations[] = {
+    implements<TruncateTextToWidth, truncateTextToWidth>(),
+    implements<TruncateCountedTextToWidth, truncateCountedTextToWidth>(),
+    implements<FindWordBounds, findWordBounds>(),
+    implements<FindLineBreak, findLineBreak>(),
+};
+const OperationList textWidthOperations{operations};
+
+}  // namespace
+}  // namespace lumenfold

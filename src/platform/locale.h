@@ -1,0 +1,24 @@
+// Dates, times and letters as the user's system writes them.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace lumenfold::platform {
+
+struct SYSTEMTIME {
+  std::uint16_t wYear, wMonth, wDayOfWeek, wDay, wHour, wMinute, wSecond, wMilliseconds;
+};
+
+/// The present moment in local time.
+void GetLocalTime(SYSTEMTIME* out);
+
+/// The long form, "Saturday, January 1, 2000".
+std::string GetDateFormatA(const SYSTEMTIME& date);
+/// "1:02:03 PM".
+std::string GetTimeFormatA(const SYSTEMTIME& time);
+
+/// Lower case in place, by code page 1252.
+void CharLowerBuffA(char* text, std::int32_t length);
+
+}  // namespace lumenfold::platform

@@ -1,0 +1,184 @@
+#include <gtest/gtest.h>
+#include <lumenfold/lumenfold.h>
+
+#include <string>
+
+#include "frame/hooks.h"
+
+using namespace lumenfold;
+
+namespace {
+
+std::string written(std::int32_t number) {
+  CountedString text;
+  NumberToString(number, text);
+  return std::string(text.view());
+}
+
+std::string formatted(double value) {
+  Extended80 number;
+  DoubleToExtended80(&value, &number);
+  CountedString text;
+  FormatExtendedNumber(&number, nullptr, nullptr, text);
+  return std::string(text.view());
+}
+
+/// Every character is 10 pixels wide, a dot 5.
+struct TextWidths : testing::Test {
+  decltype(hooks::textWidth) before = hooks::textWidth;
+  TextWidths() {
+    hooks::textWidth = [](const void* text, std::int16_t first, std::int16_t count) {
+      const std::string_view measured(static_cast<const char*>(text) + first,
+                                      static_cast<std::size_t>(count));
+      std::int16_t width = 0;
+      for (const char c : measured) width = static_cast<std::int16_t>(width + (c == '.' ? 5 : 10));
+      return width;
+    };
+  }
+  ~TextWidths() override { hooks::textWidth = before; }
+};
+
+}  // namespace
+
+TEST(Text, CountedAndZeroTerminatedStrings) {
+  char buffer[8] = "abc";
+  EXPECT_EQ(CToCountedStringInPlace(buffer), reinterpret_cast<CountedText>(buffer));
+  EXPECT_EQ(std::memcmp(buffer, "\3abc", 4), 0);
+  CountedToCStringInPlace(buffer);
+  EXPECT_STREQ(buffer, "abc");
+
+  CountedString text;
+  CToCountedStringCopy(text, std::string(300, 'x').c_str());
+  EXPECT_EQ(text.view(), std::string(255, 'x'));
+  char copy[256];
+  CountedToCStringCopy(copy, CountedString("abc"));
+  EXPECT_STREQ(copy, "abc");
+
+  std::uint8_t literal[] = "pTitle", empty[] = "p", other[] = "\2ab";
+  EXPECT_EQ(FixCountedStringLiteral(literal)[0], 5);
+  EXPECT_EQ(FixCountedStringLiteral(empty)[0], 0);
+  EXPECT_EQ(FixCountedStringLiteral(other)[0], 2);
+  EXPECT_EQ(FixCountedStringLiteral(nullptr), nullptr);
+
+  const Handle handle = NewStringHandle(CountedString("abc"));
+  EXPECT_EQ(GetHandleLength(handle), 4);
+  EXPECT_EQ(std::memcmp(*handle, "\3abc", 4), 0);
+  DestroyHandle(handle);
+}
+
+TEST(Text, Comparisons) {
+  const struct {
+    std::string a, b;
+    int order, ignoringCase, exact;
+  } cases[] = {{"abc", "abd", -1, 1, -1}, {"ab", "abc", -1, 1, -1}, {"abc", "ABC", 0, 0, 1},
+               {"", "", 0, 0, 0},         {"b", "A", 1, 1, 1},      {"\xE9", "z", 1, 1, 1}};
+  for (const auto& [a, b, order, ignoringCase, exact] : cases) {
+    SCOPED_TRACE(a + " and " + b);
+    const CountedString x(a), y(b);
+    const auto lengthOfA = static_cast<std::int16_t>(a.size());
+    const auto lengthOfB = static_cast<std::int16_t>(b.size());
+    const auto packed = static_cast<std::uint32_t>(lengthOfA << 16 | lengthOfB);
+    EXPECT_EQ(CompareTextOrder(a.data(), b.data(), lengthOfA, lengthOfB), order);
+    EXPECT_EQ(CompareTextIgnoringCase(a.data(), b.data(), lengthOfA, lengthOfB), ignoringCase);
+    EXPECT_EQ(CompareTextPackedLengths(a.data(), b.data(), packed), ignoringCase);
+    EXPECT_EQ(CompareCountedTextIgnoringCase(x, y), ignoringCase);
+    EXPECT_EQ(CompareCountedStringsExact(x, y), exact);
+    EXPECT_EQ(CompareCountedStrings(x, y, true), exact);
+    EXPECT_EQ(CompareCountedStrings(x, y, false), order);
+    EXPECT_EQ(CountedStringsEqual(x, y, false, false), !ignoringCase);
+    EXPECT_EQ(CountedStringsEqual(x, y, true, false), !exact);
+  }
+  const std::uint8_t literal[] = "pAbc";
+  EXPECT_TRUE(CountedStringsEqual(literal, CountedString("abc"), false, false));
+}
+
+TEST(Text, Numbers) {
+  EXPECT_EQ(written(-5), "-5");
+  EXPECT_EQ(written(0), "0");
+  EXPECT_EQ(written(smallestFixed), "-2147483647");
+  const struct {
+    const char* text;
+    std::int32_t number;
+  } cases[] = {{"-12a3", -12}, {"+", 0}, {"+7", 7}, {"4294967297", 1}, {" 1", 0}};
+  for (const auto& [text, number] : cases) {
+    std::int32_t value = 99;
+    StringToNumber(CountedString(text), &value);
+    EXPECT_EQ(value, number) << text;
+  }
+  EXPECT_EQ(formatted(44100), "44100");
+  EXPECT_EQ(formatted(2.5), "2.5");
+  EXPECT_EQ(formatted(-0.5), "-0.5");
+  EXPECT_EQ(formatted(1e30), "2147483647");
+}
+
+TEST(Text, LowerCase) {
+  char text[] = "A\xC9z";
+  LowercaseAsciiText(text, 3, -1);
+  EXPECT_STREQ(text, "A\xC9z");
+  LowercaseAsciiText(text, 3, 0);
+  EXPECT_STREQ(text, "a\xC9z");
+  LowercaseTextPlatform(text, 3);
+  EXPECT_STREQ(text, "a\xE9z");
+}
+
+TEST_F(TextWidths, TruncatedTextNeverGrows) {
+  const struct {
+    const char* text;
+    std::int16_t width, mode;
+    const char* result;  // null: as it was
+  } cases[] = {{"abcdefgh", 80, truncateAtEnd, nullptr},
+               {"abcdefgh", 79, truncateAtEnd, "abcde..."},
+               {"abcdefgh", 40, truncateAtEnd, "ab..."},
+               {"abcdefgh", 14, truncateAtEnd, nullptr},  // not even the dots fit
+               {"abcdefgh", 0, truncateAtEnd, nullptr},
+               {"ab", 15, truncateAtEnd, nullptr},
+               {"abcd", 35, truncateAtEnd, "a..."},
+               {"abcdefgh", 70, truncateInMiddle, "ab...gh"},
+               {"abcdefgh", 80, truncateInMiddle, nullptr},
+               {"abcdefgh", 28, truncateInMiddle, nullptr},
+               {"abcd", 39, truncateInMiddle, "..."}};
+  for (const auto& [text, width, mode, result] : cases) {
+    SCOPED_TRACE(testing::Message() << text << ' ' << width << ' ' << mode);
+    CountedString counted(text);
+    const std::size_t length = counted.view().size();
+    counted.bytes[length + 1] = '!';
+    EXPECT_EQ(TruncateCountedTextToWidth(width, counted, mode), result != nullptr);
+    EXPECT_EQ(counted.view(), result ? result : text);
+    EXPECT_EQ(counted.bytes[length + 1], '!');
+  }
+}
+
+TEST_F(TextWidths, LinesBreakAtBlanksAndReturns) {
+  const struct {
+    const char* text;
+    int width, offset;  // offset: whether this is a line's first piece
+    LineBreak answer;
+    int at;
+  } cases[] = {{"one two", 100, 1, textFits, 7},
+               {"one two", 66, 1, textFits, 7},  // more than half of the last character
+               {"one two", 55, 1, breaksAtWord, 3},
+               {"one two", 25, 1, breaksAtWord, 3},
+               {"one two", 15, 1, breaksAtCharacter, 2},
+               {"onetwo", 0, 1, breaksAtCharacter, 1},
+               {"onetwo", 25, 0, breaksAtWord, 0},
+               {"one\rtwo", 100, 1, breaksAtWord, 4},
+               {"onetwo", -1, 1, breaksAtCharacter, 1},
+               {"onetwo", -1, 0, breaksAtWord, 0},
+               {"", 100, 1, textFits, 0}};
+  for (const auto& [text, width, first, answer, at] : cases) {
+    SCOPED_TRACE(testing::Message() << text << ' ' << width << ' ' << first);
+    FixedPoint room = width * fixedOne;
+    std::int32_t offset = first;
+    const auto length = static_cast<std::int32_t>(std::strlen(text));
+    EXPECT_EQ(FindLineBreak(text, length, 0, length, 0, &room, &offset), answer);
+    EXPECT_EQ(offset, at);
+    if (answer == textFits && length) {
+      EXPECT_EQ(room, (width - 70) * fixedOne);
+    }
+  }
+  TextRange word;
+  FindWordBounds("one two six", 11, 5, 0, 0, 0, 0, &word);
+  EXPECT_EQ(word, (TextRange{3, 7}));
+  FindWordBounds("one two six", 11, 3, 0, 0, 0, 0, &word);
+  EXPECT_EQ(word, (TextRange{3, 3}));
+}
