@@ -10,6 +10,7 @@
 #include <lumenfold/devices.h>
 #include <lumenfold/drawing_utilities.h>
 #include <lumenfold/errors.h>
+#include <lumenfold/events.h>
 #include <lumenfold/file_locators.h>
 #include <lumenfold/files.h>
 #include <lumenfold/fixed_math.h>
@@ -26,7 +27,7 @@
 #include <lumenfold/startup.h>
 #include <lumenfold/system_services.h>
 #include <lumenfold/text_utilities.h>
-#include <lumenfold/transfers.h>
 #include <lumenfold/threads.h>
+#include <lumenfold/transfers.h>
 #include <lumenfold/types.h>
 #include <lumenfold/wide_math.h>

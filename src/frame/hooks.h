@@ -25,6 +25,11 @@ inline std::int32_t (*pumpMessages)() = nullptr;
 /// Brings the desktop region up to date; given the present one or -1, answers the one to keep.
 inline ScanRegion** (*refreshDesktopRegion)(ScanRegion** present) = nullptr;
 
+/// Finds a special folder and makes it when asked to; the arguments of LocateSpecialFolder.
+inline ErrorCode (*findSpecialFolder)(std::int16_t volume, FourCharacterCode kind, bool create,
+                                      std::int16_t* volumeOut, std::int32_t* directory,
+                                      std::uint8_t* flag) = nullptr;
+
 /// Maps a region in place through a matrix.
 inline ErrorCode (*mapRegion)(const TransformMatrix*, ScanRegion**) = nullptr;
 

@@ -1,0 +1,104 @@
+// What the operations answer for services that this system doesn't have. Most answer 0, which is
+// also false and null: one row covers a run of them.
+
+#include <lumenfold/absent_services.h>
+
+#include <vector>
+
+#include "frame/operations.h"
+
+namespace lumenfold {
+namespace {
+
+template <Word answer>
+Word always(const Word*) {
+  return answer;
+}
+
+struct ConstantOperations {
+  unsigned group;
+  unsigned first, last;
+  Word (*call)(const Word* arguments) = always<0>;
+};
+
+constexpr ConstantOperations constants[] = {
+    {0x09, 1, 14},  // event descriptors
+    {0x0a, 1, 21},  // help tips
+    {0x0d, 1, 39},  // drag and drop
+    {0x22, 1, 7},   // writing systems; settings are below
+    {0x22, 9, 9},
+    {0x22, 11, 28},
+    {0x23, 2, 6},
+    {0x29, 1, 8},
+    {0x2b, 1, 1},
+    {0x28, 3, 3},  // text
+    {0x28, 10, 15},
+    {0x28, 17, 22},
+    {0x28, 38, 38},
+    {0x02, 233, 233},  // movies
+    {0x02, 356, 357, always<-2020>},
+    {0x02, 361, 362},
+    {0x02, 422, 423},
+    {0x02, 485, 485},
+    // Halves of a number
+    {0x29, 10, 10,
+     [](const Word* arguments) -> Word { return static_cast<std::int32_t>(arguments[0]) >> 16; }},
+    {0x29, 11, 11,
+     [](const Word* arguments) -> Word { return static_cast<std::int16_t>(arguments[0]); }},
+    {0x23, 1, 1,
+     [](const Word* arguments) -> Word {
+       *fromWord<std::int16_t*>(arguments[1]) = 0;
+       return 0;
+     }},
+};
+
+std::vector<Implementation> eachConstant() {
+  std::vector<Implementation> all;
+  for (const auto& [group, first, last, call] : constants)
+    for (unsigned index = first; index <= last; ++index) all.push_back({group << 16 | index, call});
+  return all;
+}
+const OperationList constantOperations{eachConstant()};
+
+std::int32_t getTextServicesSetting(std::int16_t selector) {
+  switch (selector) {
+    case 0:
+      return 1872;  // version
+    case 4:
+      return 1;  // writing systems
+    case 34:
+      return 409;
+    default:
+      return 0;
+  }
+}
+
+std::int32_t getScriptSetting(std::int16_t, std::int16_t verb) {
+  constexpr std::int32_t smallFont = 0x30009;  // font 3 at size 9
+  switch (verb) {
+    case 12:
+    case 14:
+      return 3;
+    case 40:
+      return static_cast<std::int32_t>("ZSYS"_4cc);
+    case 80:
+    case 82:
+    case 84:
+    case 86:
+    case 88:
+      return smallFont;
+    case 90:
+      return 7;
+    default:
+      return 0;
+  }
+}
+
+constexpr Implementation operations[] = {
+    implements<GetTextServicesSetting, getTextServicesSetting>(),
+    implements<GetScriptSetting, getScriptSetting>(),
+};
+const OperationList writingSystemOperations{operations};
+
+}  // namespace
+}  // namespace lumenfold

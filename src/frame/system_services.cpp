@@ -1,0 +1,138 @@
+#include "frame/system_services.h"
+
+#include <lumenfold/errors.h>
+#include <lumenfold/events.h>
+#include <lumenfold/resources.h>
+#include <lumenfold/system_services.h>
+#include <lumenfold/text_utilities.h>
+
+#include <algorithm>
+#include <chrono>
+#include <string>
+
+#include "frame/hooks.h"
+#include "frame/operations.h"
+#include "frame/text.h"
+#include "platform/locale.h"
+#include "platform/shell.h"
+#include "platform/system.h"
+
+namespace lumenfold {
+namespace {
+
+void playAlertBeep(std::int16_t soundCode) {
+  platform::MessageBeep(static_cast<std::uint32_t>(soundCode));
+}
+
+std::uint32_t getMicrosecondCount64(Wide64* out) {
+  *out = toWide(std::int64_t{platform::timeGetTime()} * 1000);
+  return out->low;
+}
+
+void getLocalSecondsSince1904(std::uint32_t* out) {
+  using namespace std::chrono;
+  if (!out) return;
+  platform::SYSTEMTIME now;
+  platform::GetLocalTime(&now);
+  const sys_seconds moment = sys_days(year(now.wYear) / now.wMonth / now.wDay) + hours(now.wHour) +
+                             minutes(now.wMinute) + seconds(now.wSecond);
+  constexpr sys_seconds epoch = sys_days(year(1904) / January / 1);
+  *out = static_cast<std::uint32_t>((moment - epoch).count());
+}
+
+// ---- Debugger
+
+void debugMessageBreak(CountedText message) {
+  const std::string line(textOf(FixCountedStringLiteral(message)));
+  platform::OutputDebugStringA((line + "\n").c_str());
+  platform::DebugBreak();
+}
+
+// ---- Colour dialog and task bar
+
+bool pickColor(PointVH, CountedText prompt, const RGBTriple* in, RGBTriple* out) {
+  platform::CHOOSECOLORA dialog{
+      prompt ? std::string(textOf(prompt)) : "",
+      static_cast<std::uint32_t>(in->red >> 8 | (in->green >> 8) << 8 | (in->blue >> 8) << 16)};
+  if (!platform::ChooseColorA(&dialog)) return false;
+  const auto component = [&](int shift) {
+    return static_cast<std::uint16_t>((dialog.rgbResult >> shift & 0xFF) * 0x101);
+  };
+  *out = {component(0), component(8), component(16)};
+  return true;
+}
+
+bool showTaskBar(bool show) {
+  bool* const visible = platform::taskBarVisible();
+  if (visible) *visible = show;
+  return visible != nullptr;
+}
+
+bool taskBarPresent() { return platform::taskBarVisible() != nullptr; }
+
+// ---- Folders and resources
+
+ErrorCode locateSpecialFolder(std::int16_t volume, FourCharacterCode kind, bool create,
+                              std::int16_t* volumeOut, std::int32_t* directory,
+                              std::uint8_t* flag) {
+  *volumeOut = 0;
+  *directory = 0;
+  *flag = 0;
+  if (!hooks::findSpecialFolder) return fileNotFoundError;
+  return hooks::findSpecialFolder(volume, kind, create, volumeOut, directory, flag);
+}
+
+Handle getCursorResource(std::int16_t id) { return LoadResourceById("CURS"_4cc, id); }
+
+// ---- Web addresses
+
+/// The address comes from documents: it must stay one argument, and must not be taken for an
+/// option.
+bool isOneArgument(std::string_view address) {
+  return !address.empty() && address[0] != '-' &&
+         std::none_of(address.begin(), address.end(), [](char c) {
+           return c == '"' || static_cast<unsigned char>(c) < ' ' || c == 0x7F;
+         });
+}
+
+/// The program of a registered command, without its options; empty when it can't be used.
+std::string browserOf(std::string command) {
+  std::erase(command, '"');
+  std::transform(command.begin(), command.end(), command.begin(), lowerCase);
+  const std::size_t ending = command.find(".exe");
+  if (ending == std::string::npos || command.find("rundll32") != std::string::npos) return {};
+  return command.substr(0, ending + 4);
+}
+
+constexpr Implementation operations[] = {
+    implements<PlayAlertBeep, playAlertBeep>(),
+    implements<GetMicrosecondCount64, getMicrosecondCount64>(),
+    implements<GetLocalSecondsSince1904, getLocalSecondsSince1904>(),
+    implements<DebuggerBreakOperation, platform::DebugBreak>(),
+    implements<DebugMessageBreak, debugMessageBreak>(),
+    implements<PickColor, pickColor>(),
+    implements<ShowTaskBar, showTaskBar>(),
+    implements<TaskBarPresent, taskBarPresent>(),
+    implements<LocateSpecialFolder, locateSpecialFolder>(),
+    implements<GetCursorResource, getCursorResource>(),
+};
+const OperationList systemServiceOperations{operations};
+
+}  // namespace
+
+bool openWebAddress(const char* address) {
+  if (!address || !isOneArgument(address)) return false;
+  for (const std::string& command : platform::webPageCommands()) {
+    const std::string browser = browserOf(command);
+    if (!browser.empty() && platform::CreateProcessA(browser + " \"" + address + "\"")) return true;
+  }
+  return false;
+}
+
+bool isKeyCodeDown(int keyCode) {
+  KeyMap keys{};
+  GetModifierKeyMap(&keys);
+  return keys.isDown(keyCode);
+}
+
+}  // namespace lumenfold

@@ -1,0 +1,47 @@
+// The user's shell around the library: beeps, other programs, the colour dialog, the task bar, the
+// debugger.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace lumenfold::platform {
+
+void MessageBeep(std::uint32_t sound);
+
+/// Starts a program, "c:\folder\name.exe argument", without waiting for it. The program is the one
+/// of that name, without folder and ending, in the search path; no shell reads the line. False when
+/// nothing has started.
+bool CreateProcessA(const std::string& commandLine);
+
+/// The commands that are registered for opening web pages, the most usual one first.
+std::vector<std::string> webPageCommands();
+
+struct CHOOSECOLORA {
+  std::string title;
+  std::uint32_t rgbResult;  // 0x00BBGGRR; the colour to begin with, then the one chosen
+};
+/// False when the user cancels.
+bool ChooseColorA(CHOOSECOLORA* dialog);
+
+/// Null when there is no task bar.
+bool* taskBarVisible();
+
+/// Stops in the debugger; nothing without one.
+void DebugBreak();
+void OutputDebugStringA(const char* text);
+
+/// Who answers. Tests and programs with a user interface of their own put in what they like.
+struct UserShell {
+  std::function<void(std::uint32_t sound)> beep;
+  std::function<bool(const std::vector<std::string>& arguments)> startProgram;
+  std::vector<std::string> webPageCommands;
+  std::function<std::optional<std::uint32_t>(const CHOOSECOLORA&)> chooseColor;  // none: cancels
+  std::optional<bool> taskBar;
+};
+UserShell& userShell();
+
+}  // namespace lumenfold::platform
