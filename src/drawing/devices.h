@@ -10,6 +10,8 @@ namespace lumenfold {
 /// The calling thread's device; the main screen when it has set none.
 GraphicsDevice** currentDevice();
 
+inline PixelMap& mapOf(GraphicsDevice** device) { return **(*device)->map; }
+
 /// Makes the thread's device current again at its end.
 class CurrentDeviceScope {
  public:
@@ -32,6 +34,7 @@ GraphicsDevice** newBareDevice();
 // The devices of offscreen worlds. Whoever holds only pixels finds their device here.
 void addOffscreenDevice(GraphicsDevice** device);
 void removeOffscreenDevice(GraphicsDevice** device);
+void forgetOffscreenDevices();
 /// The newest one with these pixels, or null.
 GraphicsDevice** findOffscreenDeviceByPixels(const void* pixels);
 

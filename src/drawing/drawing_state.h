@@ -2,6 +2,7 @@
 #pragma once
 
 #include <lumenfold/colors.h>
+#include <lumenfold/errors.h>
 #include <lumenfold/ports.h>
 
 #include <vector>

@@ -34,8 +34,8 @@ struct ScreenHooks {
   void (*detachPixels)(GraphicsDevice** device);
   ErrorCode (*describeNativeBitmap)(void* bitmap, void* context, NativeBitmapInfo* out);
 
-  /// Shows entries of the main screen's table; writes back what the screen made of them. The first
-  /// place, or -1 when each entry's value names its place.
+  /// The two below may be null. Shows entries of the main screen's table; writes back what the
+  /// screen made of them. The first place, or -1 when each entry's value names its place.
   void (*showColors)(std::int16_t start, std::int16_t last, ColorEntry* entries);
   /// A device was set up anew: its palette shows again.
   void (*restorePalette)(GraphicsDevice** device);

@@ -6,6 +6,7 @@
 #include <iterator>
 #include <string_view>
 
+#include "drawing/drawing_state.h"
 #include "frame/globals.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
@@ -37,6 +38,8 @@ struct StartStep {
 constexpr StartStep startSteps[] = {
     {"global block", run<startGlobalBlock>},
     {"memory", run<startMemoryManager>},
+    {"drawing", run<startDrawing>, Failure::ends},
+    {"first port", run<startFirstPort>},
 };
 
 struct StopStep {
@@ -45,6 +48,8 @@ struct StopStep {
 };
 
 constexpr StopStep stopSteps[] = {
+    {"first port", stopFirstPort},
+    {"drawing", stopDrawing},
     {"memory", stopMemoryManager},
 };
 

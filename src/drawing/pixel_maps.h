@@ -1,0 +1,44 @@
+// Pixel maps and pixel patterns as the drawing layer's own folders make and read them.
+#pragma once
+
+#include <lumenfold/colors.h>
+#include <lumenfold/pixel_maps.h>
+
+#include <span>
+
+namespace lumenfold {
+
+inline constexpr FixedPoint screenResolution = 72 * fixedOne;
+
+/// Gives a map the depth, format and components that belong together.
+void setPixelLayout(PixelMap& map, FourCharacterCode format, int pixelSize);
+
+/// The seed of the empty colour table that direct pixels have.
+constexpr std::uint32_t directColorSeed(int pixelSize) { return pixelSize == 16 ? 15 : 24; }
+
+/// A cleared link with its size, or null.
+PixelMapLink** newPixelMapLink();
+
+/// Makes a handle's contents those of another; a missing one is made. Null source: nothing.
+ErrorCode copyHandleContents(Handle source, Handle* destination);
+template <typename Record>
+ErrorCode copyHandleContents(Record** source, Record*** destination) {
+  return copyHandleContents(asHandle(source), reinterpret_cast<Handle*>(destination));
+}
+
+/// The pixels of a map whose base may be a handle.
+std::uint8_t* pixelAddress(const PixelMap& map);
+
+/// How a pattern was last expanded to a destination's pixels.
+struct PatternExpansion {
+  std::int32_t rowBytes;
+  std::uint32_t columnMask, rowMask;
+  std::uint32_t madeFor;  // a colour table's seed, or a depth
+  std::int32_t phase;
+};
+
+/// The contents of a 'ppat' or 'crsr' resource. Null, with the result set, when they are damaged.
+PixelPattern** readPixelPattern(std::span<const std::uint8_t> resource);
+ColorCursor** readColorCursor(std::span<const std::uint8_t> resource);
+
+}  // namespace lumenfold

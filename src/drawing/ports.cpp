@@ -1,0 +1,228 @@
+// Making and releasing ports, and the thread's current one.
+
+#include "drawing/ports.h"
+
+#include <algorithm>
+
+#include "drawing/colors.h"
+#include "drawing/devices.h"
+#include "drawing/pixel_maps.h"
+#include "frame/memory.h"
+#include "frame/operations.h"
+
+namespace lumenfold {
+
+static bool isPort(const DrawingPort* port) {
+  return port && port != unsetForThread<DrawingPort>();
+}
+
+DrawingPort* currentPort() {
+  DrawingPort* port = threadCurrentPort();
+  if (port == unsetForThread<DrawingPort>()) port = globals().defaultPort;
+  return isPort(port) ? port : nullptr;
+}
+
+namespace {
+
+constexpr std::uint16_t middleOfPixel = 0x8000;
+constexpr std::uint16_t patternCopyMode = 8, sourceOrMode = 1;
+
+void listPort(DrawingPort* port) {
+  auto& ports = drawingState().ports;
+  if (std::find(ports.begin(), ports.end(), port) == ports.end()) ports.push_back(port);
+}
+
+/// The port goes away: nobody finds it again.
+void unlistPort(DrawingPort* port) {
+  std::erase(drawingState().ports, port);
+  DrawingPort* other = globals().defaultPort;
+  if (!isPort(other) || other == port) other = unsetForThread<DrawingPort>();
+  replaceCurrentPortEverywhere(port, other);
+}
+
+void setCommonDefaults(DrawingPort& port) {
+  SetCurrentPort(&port);
+  port.device = 0;
+  port.portRect = (*globals().mainDevice)->rect;
+  SetRegionToRect(port.visibleRegion, &port.portRect);
+  SetRegionToRect(port.clipRegion, &wideOpenRectangle);
+  port.penVisibility = 0;
+  port.penLocation = {};
+  port.penSize = {1, 1};
+  port.penMode = patternCopyMode;
+  port.font = 0;
+  port.face = 0;
+  port.textMode = sourceOrMode;
+  port.textSize = 0;
+  port.spaceExtra = 0;
+  port.colorBit = 0;
+  port.patternStretch = 0;
+  port.pictureRecording = nullptr;
+  port.regionRecording = nullptr;
+  port.polygonRecording = 0;
+  port.procedures = nullptr;
+}
+
+void resetDrawingPort(DrawingPort* port) {
+  const PixelMap& screen = mapOf(currentDevice());
+  port->bitmap.base = screen.base;
+  port->bitmap.rowBytes =
+      static_cast<std::uint16_t>((screen.rowBytes & ~pixelMapFlag) / screen.pixelSize);
+  port->bitmap.bounds = screen.bounds;
+  setCommonDefaults(*port);
+  port->backPattern = drawingGlobals().white;
+  port->fillPattern = port->penPattern = drawingGlobals().black;
+  port->foregroundValue = blackColor;
+  port->backgroundValue = whiteColor;
+}
+
+void disposeRegions(DrawingPort& port) {
+  for (ScanRegion*** region : {&port.visibleRegion, &port.clipRegion}) {
+    if (*region) DisposeRegionHandle(*region);
+    *region = nullptr;
+  }
+}
+
+bool makeRegions(DrawingPort& port) {
+  port.visibleRegion = NewEmptyRegion();
+  port.clipRegion = NewEmptyRegion();
+  if (port.visibleRegion && port.clipRegion) return true;
+  disposeRegions(port);
+  return false;
+}
+
+void initializeDrawingPort(DrawingPort* port) {
+  if (!makeRegions(*port)) return setDrawingError(memoryFullError);
+  listPort(port);
+  resetDrawingPort(port);
+}
+
+void releaseDrawingPort(DrawingPort* port) {
+  disposeRegions(*port);
+  unlistPort(port);
+}
+
+// ---- Colour ports ------------------------------------------------------------------------------
+
+constexpr PatternField patternFields[] = {PatternField::pen, PatternField::back,
+                                          PatternField::fill};
+
+PixelPattern**& patternIn(DrawingPort& port, PatternField field) {
+  return field == PatternField::pen    ? port.penPixelPattern
+         : field == PatternField::back ? port.backPixelPattern
+                                       : port.fillPixelPattern;
+}
+
+/// A client's own patterns stay.
+void disposeLibraryPatterns(DrawingPort& port) {
+  for (const PatternField field : patternFields) {
+    PixelPattern** pattern = patternIn(port, field);
+    if (pattern && (*pattern)->type == 0) DisposePixelPattern(pattern);
+    patternIn(port, field) = nullptr;
+  }
+}
+
+/// The port sees the device's pixels and shares its colour table; the link is the port's own.
+ErrorCode takeDevicePixels(DrawingPort& port) {
+  PixelMapLink** link = (*port.color.map)->link;
+  if (const ErrorCode error = copyHandleContents(mapOf(currentDevice()).link, &link)) return error;
+  **port.color.map = mapOf(currentDevice());
+  (*port.color.map)->link = link;
+  return noError;
+}
+
+ErrorCode resetExtras(DrawingPort& port) {
+  ColorPortExtras**& extras = port.color.extras;
+  if (!extras) extras = newClearedRecord<ColorPortExtras>();
+  if (!extras) return memoryFullError;
+  if ((*extras)->flags & extrasInitialized) return noError;
+  **extras = {.highlightColor = globals().highlightColor, .flags = extrasInitialized};
+  return noError;
+}
+
+ErrorCode resetColorPort(DrawingPort& port) {
+  setCommonDefaults(port);
+  port.color.characterExtra = 0;
+  port.color.penFraction = middleOfPixel;
+  if (const ErrorCode error = takeDevicePixels(port)) return error;
+  setPatternField(port, PatternField::pen, drawingGlobals().black);
+  setPatternField(port, PatternField::back, drawingGlobals().white);
+  setPatternField(port, PatternField::fill, drawingGlobals().black);
+  for (const PatternField field : patternFields)
+    if (!patternIn(port, field)) return memoryFullError;
+  SetForeColorConstant(blackColor);
+  SetBackColorConstant(whiteColor);
+  const ErrorCode error = resetExtras(port);
+  if (error != noError) disposeLibraryPatterns(port);
+  return error;
+}
+
+void resetColorDrawingPort(DrawingPort* port) {
+  if (port->isColor()) setDrawingError(resetColorPort(*port));
+}
+
+void disposePixels(DrawingPort& port) {
+  if (port.color.map) {
+    if ((*port.color.map)->link) DestroyHandle(asHandle((*port.color.map)->link));
+    DestroyHandle(asHandle(port.color.map));
+  }
+  if (port.color.extras) DestroyHandle(asHandle(port.color.extras));
+  port.color.map = nullptr;
+  port.color.extras = nullptr;
+}
+
+void releaseColorDrawingPort(DrawingPort* port) {
+  unlistPort(port);
+  disposeRegions(*port);
+  if (!port->isColor()) return;
+  disposeLibraryPatterns(*port);
+  disposePixels(*port);
+}
+
+void initializeColorDrawingPort(DrawingPort* port) {
+  port->color = {.map = newClearedRecord<PixelMap>(), .version = colorPortVersion};
+  port->penPixelPattern = port->backPixelPattern = port->fillPixelPattern = nullptr;
+  ErrorCode error = memoryFullError;
+  if (makeRegions(*port) && port->color.map) {
+    listPort(port);
+    error = resetColorPort(*port);
+  }
+  if (error != noError) releaseColorDrawingPort(port);
+  setDrawingError(error);
+}
+
+// ---- The current port --------------------------------------------------------------------------
+
+void setCurrentPort(DrawingPort* port) {
+  drawingState().penFraction = middleOfPixel;
+  setThreadCurrentPort(port ? port : globals().defaultPort);
+}
+
+DrawingPort* getCurrentPort(DrawingPort** out) {
+  DrawingPort* port = currentPort();
+  if (out) *out = port;
+  return port;
+}
+
+ErrorCode getDrawingError() { return drawingError(); }
+
+void nothing() {}
+
+constexpr Implementation operations[] = {
+    implements<InitializeDrawingPort, clearing<initializeDrawingPort>>(),
+    implements<ResetDrawingPort, clearing<resetDrawingPort>>(),
+    implements<ReleaseDrawingPort, clearing<releaseDrawingPort>>(),
+    implements<InitializeColorDrawingPort, clearing<initializeColorDrawingPort>>(),
+    implements<ResetColorDrawingPort, clearing<resetColorDrawingPort>>(),
+    implements<ReleaseColorDrawingPort, clearing<releaseColorDrawingPort>>(),
+    implements<SetCurrentPort, clearing<setCurrentPort>>(),
+    implements<GetCurrentPort, clearing<getCurrentPort>>(),
+    implements<GetDrawingError, getDrawingError>(),
+    implements<DrawingNoOp16, nothing>(),
+    implements<DrawingNoOp20, nothing>(),
+    implements<DrawingNoOp171, nothing>(),
+};
+const OperationList portOperations{operations};
+
+}  // namespace
+}  // namespace lumenfold

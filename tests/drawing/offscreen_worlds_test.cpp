@@ -1,0 +1,147 @@
+#include <gtest/gtest.h>
+#include <lumenfold/lumenfold.h>
+
+#include <vector>
+
+using namespace lumenfold;
+
+namespace {
+
+constexpr Rectangle bounds{0, 0, 20, 30};
+
+struct World {
+  DrawingPort* port = nullptr;
+  ErrorCode error;
+
+  explicit World(FourCharacterCode format, const Rectangle& rect = bounds,
+                 ColorLookupTable** colors = nullptr) {
+    error = NewOffscreenWorld(&port, format, &rect, colors, nullptr, 0);
+  }
+  ~World() {
+    if (port) DisposeOffscreenWorld(port);
+  }
+  const PixelMap& map() const { return **GetOffscreenPixelMap(port); }
+  const GraphicsDevice& device() const { return **GetOffscreenDevice(port); }
+};
+
+struct FormatCase {
+  FourCharacterCode format;
+  int bits;
+  std::uint32_t seed;
+  int lastIndex;
+};
+
+const FormatCase formats[] = {
+    {1, 1, 1, 1},
+    {2, 2, 2, 3},
+    {4, 4, 4, 15},
+    {8, 8, 8, 255},
+    {33, 1, 1, 1},
+    {34, 2, 2, 3},
+    {36, 4, 36, 15},
+    {40, 8, 40, 255},
+    {16, 16, 15, 0},
+    {pixelFormat::little555, 16, 15, 0},
+    {pixelFormat::little565, 16, 15, 0},
+    {24, 24, 24, 0},
+    {pixelFormat::bgr24, 24, 24, 0},
+    {32, 32, 24, 0},
+    {pixelFormat::bgra, 32, 24, 0},
+    {pixelFormat::abgr, 32, 24, 0},
+    {pixelFormat::rgba, 32, 24, 0},
+};
+
+}  // namespace
+
+TEST(OffscreenWorlds, HavePixelsAndColorsOfEveryFormat) {
+  DrawingPort* before = GetCurrentPort(nullptr);
+  for (const FormatCase& each : formats) {
+    SCOPED_TRACE(each.format);
+    const World world(each.format);
+    ASSERT_EQ(world.error, noError);
+    EXPECT_EQ(GetCurrentPort(nullptr), before);
+    const PixelMap& map = world.map();
+    EXPECT_EQ(map.pixelSize, each.bits);
+    EXPECT_EQ(map.format, each.format);
+    EXPECT_EQ(map.bounds, bounds);
+    EXPECT_EQ(map.rowBytes, 0x8000 | (30 * each.bits + 31) / 32 * 4);
+    EXPECT_EQ((*map.colorTable)->seed, each.seed);
+    EXPECT_EQ((*map.colorTable)->lastIndex, each.lastIndex);
+    EXPECT_EQ(world.device().type, each.bits >= 16 ? 2 : 0);
+    EXPECT_EQ(world.port->portRect, bounds);
+    EXPECT_EQ((*world.port->visibleRegion)->box, bounds);
+    std::memset(map.base, 0xA5, 20 * (map.rowBytes & 0x7FFF));  // all of it is there
+  }
+}
+
+TEST(OffscreenWorlds, RefuseWhatCannotBe) {
+  std::uint8_t pixels[64];
+  DrawingPort* port = nullptr;
+  const auto make = [&](FourCharacterCode format, Rectangle rect, void* memory, int rowBytes) {
+    return NewOffscreenWorldExtended(&port, format, &rect, nullptr, nullptr, 0, memory, rowBytes);
+  };
+  EXPECT_EQ(make(3, bounds, nullptr, 0), depthError);
+  EXPECT_EQ(make("jpeg"_4cc, bounds, pixels, 0), depthError);
+  EXPECT_EQ(make(32, {0, 0, 0, 10}, nullptr, 0), parameterError);
+  EXPECT_EQ(make(32, {0, 0, 4, 4}, pixels, 15), parameterError);
+  EXPECT_EQ(make(32, {0, 0, 1, 4096}, nullptr, 0), parameterError);  // row bytes without a mark
+  EXPECT_EQ(make(0, {-20, -20, -10, -10}, nullptr, 0), parameterError);
+  EXPECT_EQ(GetDrawingError(), parameterError);
+  const Rectangle good = bounds;
+  EXPECT_EQ(NewOffscreenWorld(&port, 32, &good, nullptr, nullptr, worldUsesGivenDevice),
+            parameterError);
+  EXPECT_EQ(port, nullptr);
+}
+
+TEST(OffscreenWorlds, DrawIntoTheCallersMemoryAndLeaveIt) {
+  std::vector<std::uint32_t> pixels(16);
+  const Rectangle rect{0, 0, 4, 4};
+  DrawingPort *first = nullptr, *second = nullptr;
+  for (DrawingPort** port : {&first, &second})
+    ASSERT_EQ(NewOffscreenWorldExtended(port, pixelFormat::bgra, &rect, nullptr, nullptr, 0,
+                                        pixels.data(), 16),
+              noError);
+  EXPECT_EQ(GetOffscreenPixelsAddress(GetOffscreenPixelMap(first)), pixels.data());
+  DisposeOffscreenWorld(first);
+  GraphicsDevice** device = GetOffscreenDevice(second);
+  EXPECT_EQ((*(*device)->map)->base, reinterpret_cast<std::uint8_t*>(pixels.data()));
+  DisposeOffscreenWorld(second);
+}
+
+TEST(OffscreenWorlds, ReplaceThemselvesWhereTheyWereCurrent) {
+  DrawingPort* before = GetCurrentPort(nullptr);
+  DrawingPort* world = nullptr;
+  ASSERT_EQ(NewOffscreenWorld(&world, 8, &bounds, nullptr, nullptr, 0), noError);
+  SetCurrentPortAndDevice(world, nullptr);
+  EXPECT_EQ(GetCurrentDevice(), GetOffscreenDevice(world));
+  DisposeOffscreenWorld(world);
+  EXPECT_NE(GetCurrentPort(nullptr), world);
+  EXPECT_EQ(GetCurrentDevice(), GetMainScreenDevice());
+  SetCurrentPort(before);
+
+  DisposeOffscreenWorld(before);  // an ordinary port is no world
+  EXPECT_EQ(GetDrawingError(), parameterError);
+}
+
+TEST(OffscreenWorlds, TakeTheScreensFormatAndOrigin) {
+  const World world(0, {10, 10, 20, 50});
+  ASSERT_EQ(world.error, noError);
+  EXPECT_EQ(world.map().format, (*(*GetMainScreenDevice())->map)->format);
+  EXPECT_EQ(world.map().bounds, (Rectangle{0, 0, 10, 40}));
+}
+
+TEST(ScreenBuffers, LockMoveAndPurgeTheirPixels) {
+  GraphicsDevice** device;
+  PixelMap** map;
+  const Rectangle rect{0, 0, 480, 640};
+  ASSERT_EQ(NewScreenPixelBuffer(&rect, 1, &device, &map), noError);
+  EXPECT_EQ(device, GetMainScreenDevice());
+  EXPECT_EQ(GetOffscreenPixelsState(map), handlePurgeable);
+  ASSERT_TRUE(LockOffscreenPixels(map));
+  std::memset((*map)->base, 1, 640u * 480 * (*map)->pixelSize / 8);
+  EXPECT_EQ(GetOffscreenPixelsState(map), handlePurgeable | handleLocked);
+  UnlockOffscreenPixels(map);
+  PurgeHandles(purgeEverything);
+  EXPECT_FALSE(LockOffscreenPixels(map));
+  DisposeScreenPixelBuffer(map);
+}
