@@ -10,17 +10,22 @@ namespace lumenfold {
 
 static LibraryGlobalBlock block;
 static ExtendedGlobals extendedGlobals;
+static PlatformGlue glue;
 
 LibraryGlobalBlock& globals() { return block; }
+PlatformGlue& platformGlue() { return glue; }
 
 void startGlobalBlock() {
   std::memset(static_cast<void*>(&block), 0xFF, sizeof block);
   extendedGlobals = {};
+  glue = {};
   block.extended = &extendedGlobals;
   block.soundActive = 0;
   block.systemVersion = 0x0700;
   block.doubleClickTime = 32;
   block.fallbackFontNumber = 12;
+  block.dialogStep = nullptr;
+  block.windowList = nullptr;
   std::memset(block.keyMap, 0, sizeof block.keyMap);  // no key is held
 }
 
@@ -54,7 +59,9 @@ ScanRegion** getDesktopRegion() {
   return block.desktopRegion;
 }
 
-void setCursorShield(const Rectangle* shield) { block.cursorShield = *shield; }
+void setCursorShield(const Rectangle* shield) {
+  block.cursorShield = shield ? *shield : Rectangle{};
+}
 
 void setSoundActive(std::uint8_t value) { block.soundActive = value; }
 

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <lumenfold/globals.h>
+#include <lumenfold/os_utilities.h>
 
 #include <atomic>
 
@@ -46,6 +47,7 @@ struct LibraryGlobalBlock {
   std::int16_t paletteResourceFile;
   std::int16_t fontZeroSize;
   std::uint8_t defaultFontSize;
+  std::uint8_t depth32Mode;
 
   // Cursor
   std::uint8_t cursorBusy, cursorObscured;
@@ -57,6 +59,8 @@ struct LibraryGlobalBlock {
   // Windows, menus, dialogs, text edit
   DrawingPort* windowList;
   ScanRegion** desktopRegion;
+  ScanRegion** startupRegion;
+  QueueHeader eventQueue;
   Handle menuList;
   std::int16_t menuBarHeight;
   std::int16_t eventMask, lastAlertId, alertStage;
@@ -64,6 +68,10 @@ struct LibraryGlobalBlock {
   Handle parameterText[4];
   std::int16_t textEditScrapLength;
   Handle textEditScrap;
+  void* textEditProcedure;
+  std::int16_t fileDialogVolume;  // where file dialogs begin, the volume negated
+  std::int32_t fileDialogDirectory;
+  void (*dialogStep)();  // runs after each step of a drag or dialog loop
   std::uint8_t keyMap[16];
 
   // Media
@@ -72,6 +80,18 @@ struct LibraryGlobalBlock {
 };
 
 LibraryGlobalBlock& globals();
+
+/// What the window layer remembers of the native windows behind it; all 0 at start-up.
+struct PlatformGlue {
+  const void* applicationInstance;
+  void* frameWindow;
+  void* frameMenu;
+  bool frameCreated;               // by the library
+  std::int32_t pendingMenuChoice;  // menu id × 65536 + item, until the next menu selection
+  void* lastEventWindow;
+  PointVH closeClick;  // where a close command was turned into a click
+};
+PlatformGlue& platformGlue();
 
 /// Fills the block and gives its fields their first values.
 void startGlobalBlock();
