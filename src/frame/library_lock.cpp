@@ -3,45 +3,26 @@
 #include <chrono>
 #include <thread>
 
-#include "frame/threads.h"
-
 namespace lumenfold {
 
 thread_local constinit ThreadLockState threadLock = {};
 
-static constinit std::mutex lockMutex;
-
 std::recursive_mutex HeapMutexScope::mutex;
 
-static bool passesWithoutLock() {
-  const std::uint32_t generation = interruptThreadGeneration();
-  if (threadLock.interruptGeneration != generation) {
-    threadLock.interruptLevel = isInterruptThread(currentThreadId());
-    threadLock.interruptGeneration = generation;
-  }
-  return threadLock.interruptLevel;
-}
-
-void enterLibraryLockFirst() {
-  if (passesWithoutLock()) return;
-  lockMutex.lock();
-  threadLock.owner = true;
-  ++threadLock.depth;
-}
-
-void leaveLibraryLockLast() {
-  threadLock.owner = false;
-  lockMutex.unlock();
+bool findOutInterruptLevel() {
+  threadLock.interruptGeneration = interruptThreadGeneration;  // before the look at the table
+  return threadLock.interruptLevel = isInterruptThread();
 }
 
 void suspendLibraryLock() {
   if (!threadLock.owner) return;
-  leaveLibraryLockLast();
+  threadLock.owner = false;
+  libraryMutex.unlock();
 }
 
 void resumeLibraryLock() {
   if (threadLock.owner || threadLock.depth == 0) return;
-  lockMutex.lock();
+  libraryMutex.lock();
   threadLock.owner = true;
 }
 

@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <mutex>
 
+#include "frame/threads.h"
+
 namespace lumenfold {
 
 struct ThreadLockState {
@@ -14,22 +16,30 @@ struct ThreadLockState {
   bool interruptLevel;  // as of the generation below
   std::uint32_t interruptGeneration;
 };
-extern thread_local constinit ThreadLockState threadLock [[gnu::tls_model("initial-exec")]];
+extern thread_local constinit ThreadLockState threadLock;
 
-void enterLibraryLockFirst();
-void leaveLibraryLockLast();
+/// The mutex behind the lock; holds nothing but a thread with threadLock.owner.
+inline constinit std::mutex libraryMutex;
+
+bool findOutInterruptLevel();
 
 inline void enterLibraryLock() {
-  if (threadLock.owner) {
-    ++threadLock.depth;
-  } else {
-    enterLibraryLockFirst();
+  ThreadLockState& own = threadLock;
+  if (!own.owner) {
+    const bool known =
+        own.interruptGeneration == interruptThreadGeneration.load(std::memory_order_relaxed);
+    if (known ? own.interruptLevel : findOutInterruptLevel()) return;
+    libraryMutex.lock();
+    own.owner = true;
   }
+  ++own.depth;
 }
 
 inline void leaveLibraryLock() {
-  if (!threadLock.owner) return;  // an interrupt-level thread never took it
-  if (--threadLock.depth == 0) leaveLibraryLockLast();
+  ThreadLockState& own = threadLock;
+  if (!own.owner || --own.depth != 0) return;  // an interrupt-level thread never took it
+  own.owner = false;
+  libraryMutex.unlock();
 }
 
 /// The calling thread's depth while it holds the lock, else -1.
@@ -53,9 +63,5 @@ class HeapMutexScope {
  private:
   static std::recursive_mutex mutex;
 };
-
-/// Changed whenever the set of interrupt-level threads changes; never 0.
-std::uint32_t interruptThreadGeneration();
-bool isInterruptThread(std::uint32_t threadId);
 
 }  // namespace lumenfold

@@ -1,4 +1,7 @@
-// Start-up and shut-down, as two tables in their fixed order. A manager adds a row to each.
+// Start-up and shut-down, as two tables in their fixed order. A manager adds a row to each, and a
+// function for each to its folder's header.
+
+#include "frame/startup.h"
 
 #include <lumenfold/startup.h>
 
@@ -7,15 +10,17 @@
 #include <string_view>
 
 #include "drawing/drawing_state.h"
+#include "frame/crash_cleanup.h"
 #include "frame/globals.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
+#include "frame/threads.h"
+#include "frame/timers.h"
 
 namespace lumenfold {
 namespace {
 
-std::int32_t startFlags = 0;
-
+/// A row's function: answers an error or nothing.
 template <auto Start>
 ErrorCode run() {
   if constexpr (std::is_void_v<decltype(Start())>) {
@@ -33,24 +38,35 @@ struct StartStep {
   std::string_view manager;
   ErrorCode (*start)();
   Failure failure = Failure::ignored;
+  std::int32_t unlessFlag = 0;  // of LibraryInitialize
 };
 
 constexpr StartStep startSteps[] = {
+    {"interrupt-level threads", run<forgetInterruptThreads>},
+    {"crash clean-up", run<installCrashCleanup>},
+    {"timer and service queues", run<clearTimerAndServiceQueues>},
     {"global block", run<startGlobalBlock>},
     {"memory", run<startMemoryManager>},
     {"drawing", run<startDrawing>, Failure::ends},
     {"first port", run<startFirstPort>},
+    {"timer and service threads", run<StartTimerAndServiceThreads>},
 };
 
+/// Runs when start-up came as far as the manager, also when the manager itself failed to start or
+/// a flag kept it from starting.
 struct StopStep {
-  std::string_view manager;  // stops only when the step of this name has run
+  std::string_view manager;
   void (*stop)();
 };
 
 constexpr StopStep stopSteps[] = {
+    {"crash clean-up", removeCrashCleanup},
+    {"timer and service threads", [] { StopTimerAndServiceThreads(); }},
     {"first port", stopFirstPort},
     {"drawing", stopDrawing},
     {"memory", stopMemoryManager},
+    {"timer and service queues", clearTimerAndServiceQueues},
+    {"interrupt-level threads", forgetInterruptThreads},
 };
 
 constexpr std::size_t stepOf(std::string_view manager) {
@@ -78,10 +94,11 @@ std::int16_t libraryInitialize(std::int32_t flags) {
     return 0;
   }
   stopWhatRuns();  // an earlier start that only partly worked
-  startFlags = flags;
+  drawThroughGdiOnly = (flags & startWithoutDirectScreenAccess) != 0;
   bool partly = false;
   for (const StartStep& step : startSteps) {
     ++stepsRun;
+    if (flags & step.unlessFlag) continue;
     const ErrorCode error = step.start();
     if (error == noError || step.failure == Failure::ignored) continue;
     if (step.failure == Failure::ends) return error;

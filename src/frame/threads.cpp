@@ -5,7 +5,7 @@
 #include <atomic>
 #include <mutex>
 
-#include "frame/library_lock.h"
+#include "platform/system.h"
 
 namespace lumenfold {
 namespace {
@@ -19,8 +19,6 @@ struct Entry {
 
 constinit Entry table[256];
 constinit std::mutex tableMutex;
-
-std::atomic<std::uint32_t> lastThreadId{0};
 
 /// The calling thread's entry, made at its first call and given back when the thread ends.
 class OwnEntry {
@@ -50,7 +48,8 @@ Entry* ownEntry() {
 }  // namespace
 
 std::uint32_t currentThreadId() {
-  thread_local const std::uint32_t id = ++lastThreadId;
+  thread_local constinit std::uint32_t id = 0;
+  if (id == 0) id = platform::GetCurrentThreadId();
   return id;
 }
 
@@ -88,11 +87,5 @@ void forgetCurrentDeviceEverywhere(GraphicsDevice** gone) {
     each.device.compare_exchange_strong(expected, unsetForThread<GraphicsDevice*>());
   }
 }
-
-// ---- Interrupt-level threads -------------------------------------------------------------------
-
-std::uint32_t interruptThreadGeneration() { return 1; }
-
-bool isInterruptThread(std::uint32_t) { return false; }
 
 }  // namespace lumenfold

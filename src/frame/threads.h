@@ -4,9 +4,11 @@
 
 #include <lumenfold/types.h>
 
+#include <atomic>
+
 namespace lumenfold {
 
-/// A number of the calling thread's own, never 0 and never used again for another thread.
+/// The system's number of the calling thread.
 std::uint32_t currentThreadId();
 
 /// What a thread's port and device read until the thread first sets them.
@@ -25,5 +27,15 @@ ErrorCode setThreadCurrentDevice(GraphicsDevice** device);
 /// the replacement, those that had the device read it as unset.
 void replaceCurrentPortEverywhere(DrawingPort* gone, DrawingPort* replacement);
 void forgetCurrentDeviceEverywhere(GraphicsDevice** gone);
+
+/// Whether the calling thread is registered as one at interrupt level. Such threads pass through
+/// the library lock without taking it.
+bool isInterruptThread();
+
+/// Changes with the set of interrupt-level threads; never 0. Lets a thread remember its answer.
+inline constinit std::atomic<std::uint32_t> interruptThreadGeneration{1};
+
+/// All threads take the library lock again.
+void forgetInterruptThreads();
 
 }  // namespace lumenfold

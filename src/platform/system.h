@@ -1,7 +1,9 @@
-// The machine, the process and its clock.
+// The machine, the process and its threads.
 #pragma once
 
 #include <cstdint>
+
+#include "platform/clock.h"
 
 namespace lumenfold::platform {
 
@@ -10,9 +12,14 @@ struct MEMORYSTATUS {
 };
 void GlobalMemoryStatus(MEMORYSTATUS* status);
 
-/// Milliseconds of one clock for ticks, timers and microseconds; wraps after 49 days.
-std::uint32_t timeGetTime();
-
 std::uint32_t GetCurrentProcessId();
+std::uint32_t GetCurrentThreadId();
+
+/// When a thread of this process began, in a unit of the system's; 0 when there is no such thread.
+/// Tells a thread from a later one with the same id.
+std::uint64_t threadBirth(std::uint32_t threadId);
+
+/// Lets the calling thread run before others, as far as the process may ask for it.
+void raiseThreadPriority();
 
 }  // namespace lumenfold::platform

@@ -1,0 +1,19 @@
+// What other folders need of timer and service tasks beyond the public operations.
+#pragma once
+
+#include <lumenfold/os_utilities.h>
+
+namespace lumenfold {
+
+/// For the owner of a task that is about to free its record: waits until no other thread is inside
+/// the task's procedure and unlinks the task for good. Call it without a lock that the procedure
+/// takes.
+void finishTimerTask(TimerTask* task);
+
+/// Takes a task out that has not run yet; 0, or -1 when the service thread has it already.
+std::int16_t dequeueServiceThreadTask(ServiceTask* task);
+
+/// Both queues forget their tasks, whose records may be gone.
+void clearTimerAndServiceQueues();
+
+}  // namespace lumenfold

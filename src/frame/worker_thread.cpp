@@ -1,0 +1,94 @@
+#include "frame/worker_thread.h"
+
+#include <lumenfold/threads.h>
+
+#include <chrono>
+#include <cstdlib>
+#include <system_error>
+
+#include "frame/threads.h"
+
+namespace lumenfold {
+
+using namespace std::chrono_literals;
+
+static constinit std::mutex runningMutex;
+static constinit WorkerThread* firstRunning = nullptr;
+
+void WorkerThread::Direction::end() {
+  const std::lock_guard lock(mutex_);
+  hasEnded_ = true;
+  ended_.notify_all();
+}
+
+bool WorkerThread::Direction::endsWithin(std::chrono::seconds time) {
+  std::unique_lock lock(mutex_);
+  return ended_.wait_for(lock, time, [this] { return hasEnded_; });
+}
+
+/// A client may leave main without stopping the library: no thread works on while the process takes
+/// its globals down.
+void WorkerThread::stopAll() {
+  for (;;) {
+    WorkerThread* thread;
+    {
+      const std::lock_guard lock(runningMutex);
+      thread = firstRunning;
+    }
+    if (!thread) return;
+    thread->stop();
+  }
+}
+
+ErrorCode WorkerThread::start(Work work) {
+  static const int stopsAtExit = std::atexit(stopAll);
+  (void)stopsAtExit;
+  const std::lock_guard lock(mutex_);
+  if (direction_) return 0;
+  const auto direction = std::make_shared<Direction>();
+  try {
+    thread_ = std::thread([direction, work = std::move(work)] {
+      RegisterInterruptThread(currentThreadId(), nullptr);
+      work(*direction);
+      UnregisterInterruptThread(currentThreadId());
+      direction->end();
+    });
+  } catch (const std::system_error&) {
+    return -1;
+  }
+  direction_ = direction;
+  const std::lock_guard running(runningMutex);
+  nextRunning_ = firstRunning;
+  firstRunning = this;
+  return 0;
+}
+
+void WorkerThread::wake() {
+  const std::lock_guard lock(mutex_);
+  if (direction_) direction_->wake_.signal();
+}
+
+void WorkerThread::stop() {
+  std::shared_ptr<Direction> direction;
+  std::thread thread;
+  {
+    const std::lock_guard lock(mutex_);
+    direction.swap(direction_);
+    thread.swap(thread_);
+  }
+  if (!direction) return;
+  {
+    const std::lock_guard running(runningMutex);
+    WorkerThread** link = &firstRunning;
+    while (*link != this) link = &(*link)->nextRunning_;
+    *link = nextRunning_;
+  }
+  direction->stopping_ = true;
+  direction->wake_.signal();
+  if (thread.get_id() != std::this_thread::get_id() && direction->endsWithin(5s))
+    thread.join();
+  else
+    thread.detach();
+}
+
+}  // namespace lumenfold

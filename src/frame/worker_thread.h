@@ -1,0 +1,62 @@
+// The library's own threads: timers, service tasks, file requests, sound feeding. Each runs at
+// interrupt level, so its library calls don't wait for the library lock.
+#pragma once
+
+#include <lumenfold/types.h>
+
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <thread>
+
+#include "platform/clock.h"
+
+namespace lumenfold {
+
+class WorkerThread {
+ public:
+  /// What the thread's work sees of those who direct it.
+  class Direction {
+   public:
+    /// Until somebody wakes the thread, or the time has passed (then false).
+    bool wait(std::uint32_t milliseconds = platform::WakeEvent::forever) {
+      return wake_.wait(milliseconds);
+    }
+    bool stopping() const { return stopping_; }
+
+   private:
+    friend WorkerThread;
+    void end();
+    bool endsWithin(std::chrono::seconds);
+
+    platform::WakeEvent wake_;
+    std::atomic<bool> stopping_{false};
+    std::mutex mutex_;
+    std::condition_variable ended_;
+    bool hasEnded_ = false;
+  };
+  /// Returns soon after `stopping` holds; whoever stops the thread wakes it.
+  using Work = std::function<void(Direction&)>;
+
+  WorkerThread() = default;
+  ~WorkerThread() { stop(); }
+  WorkerThread(const WorkerThread&) = delete;
+
+  /// -1 when the system gives no thread; nothing for a thread that runs already.
+  ErrorCode start(Work work);
+  void wake();
+  /// Waits until the work has returned. One that hasn't after five seconds is left to itself.
+  void stop();
+
+ private:
+  static void stopAll();
+
+  std::mutex mutex_;
+  std::thread thread_;
+  std::shared_ptr<Direction> direction_;  // while the thread runs
+  WorkerThread* nextRunning_ = nullptr;
+};
+
+}  // namespace lumenfold
