@@ -138,6 +138,7 @@ TEST(ServiceTasks, RunInTheirOrderWithoutTheLibraryLock) {
     std::binary_semaphore done{0};
   };
   static Noted noted;
+  noted.arguments.clear();
   const auto note = [](Word argument) {
     DestroyHandle(AllocateHandle(10));  // doesn't wait for the lock that the test holds
     noted.arguments.push_back(argument);
