@@ -24,6 +24,7 @@ inline constexpr ErrorCode capabilityExistsError = -5552;
 // Files
 inline constexpr ErrorCode diskFullError = -34;
 inline constexpr ErrorCode inputOutputError = -36;
+inline constexpr ErrorCode badFileNameError = -37;
 inline constexpr ErrorCode fileNotOpenError = -38;
 inline constexpr ErrorCode endOfFileError = -39;
 inline constexpr ErrorCode beforeStartOfFileError = -40;
@@ -32,11 +33,24 @@ inline constexpr ErrorCode tooManyFilesError = -42;
 inline constexpr ErrorCode fileNotFoundError = -43;
 inline constexpr ErrorCode fileLockedError = -45;
 inline constexpr ErrorCode forkNotWritableError = -46;
+inline constexpr ErrorCode fileInUseError = -47;
 inline constexpr ErrorCode fileExistsError = -48;
 inline constexpr ErrorCode badFileReferenceError = -51;
 inline constexpr ErrorCode writeProtectedError = -61;
 inline constexpr ErrorCode accessRefusedError = -5000;
 inline constexpr ErrorCode fileBusyError = -5010;
+
+// Where a file keeps its forks
+inline constexpr ErrorCode pathTooLongError = -2110;
+inline constexpr ErrorCode noFolderInPathError = -2111;
+inline constexpr ErrorCode noForkConventionError = -2112;
+inline constexpr ErrorCode noContainerConventionError = -2114;
+inline constexpr ErrorCode noTrailerError = -2115;
+inline constexpr ErrorCode noTrailerEntryError = -2116;
+inline constexpr ErrorCode trailerBeyondFileError = -2117;
+inline constexpr ErrorCode notAContainerError = -2122;
+inline constexpr ErrorCode noForkKindInContainerError = -2123;
+inline constexpr ErrorCode noContainerEntryError = -2124;
 
 // Resources
 inline constexpr ErrorCode resourceNotFoundError = -192;

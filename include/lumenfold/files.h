@@ -91,6 +91,7 @@ struct FileParamBlock {
   struct Volume {
     std::uint32_t allocationBlockSize;
     std::uint16_t freeBlocks;
+    std::uint16_t attributes;  // 0: nothing is locked
   };
   union {  // by the kind of request
     Transfer transfer = {};
@@ -104,6 +105,7 @@ struct FileParamBlock {
 inline constexpr std::uint8_t catalogResourceForkOpen = 0x84;
 inline constexpr std::uint8_t catalogDataForkOpen = 0x88;
 inline constexpr std::uint8_t catalogFolder = 0x10;
+inline constexpr std::uint8_t catalogLocked = 0x01;
 inline constexpr std::uint16_t openFileWritable = 0x100;
 inline constexpr std::uint16_t openFileResourceFork = 0x200;
 
@@ -111,14 +113,17 @@ inline constexpr std::uint16_t openFileResourceFork = 0x200;
 using FileRequest = ErrorCode(FileParamBlock*);
 inline constexpr Operation<0x0f, 4, FileRequest> CloseFileByParamBlock;
 inline constexpr Operation<0x0f, 7, FileRequest> ReadFileByParamBlock;
-inline constexpr Operation<0x0f, 8, FileRequest> ReadFileAsyncByParamBlock;
 inline constexpr Operation<0x0f, 10, FileRequest> WriteFileByParamBlock;
+/// These two answer 0 once the request is accepted: the result and the completion routine tell how
+/// it went. A request that is refused (parameterError, fileNotOpenError) has no completion.
+inline constexpr Operation<0x0f, 8, FileRequest> ReadFileAsyncByParamBlock;
 inline constexpr Operation<0x0f, 11, FileRequest> WriteFileAsyncByParamBlock;
 inline constexpr Operation<0x0f, 13, FileRequest> GetVolumeInfoByParamBlock;
 inline constexpr Operation<0x0f, 33, FileRequest> GetFileInfoByParamBlock;
 inline constexpr Operation<0x0f, 34, FileRequest> GetCatalogInfoAsyncByParamBlock;
 inline constexpr Operation<0x0f, 35, FileRequest> ParamBlockNoOp35;
 inline constexpr Operation<0x0f, 36, FileRequest> ParamBlockNoOp36;
+/// The length is in the block's requested count.
 inline constexpr Operation<0x0f, 45, FileRequest> GetFileLengthByParamBlock;
 inline constexpr Operation<0x0f, 47, FileRequest> SetFileLengthByParamBlock;
 inline constexpr Operation<0x0f, 53, FileRequest> FlushFileByParamBlock;

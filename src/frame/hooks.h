@@ -37,4 +37,9 @@ inline ErrorCode (*mapRegion)(const TransformMatrix*, ScanRegion**) = nullptr;
 inline std::int16_t (*textWidth)(const void* text, std::int16_t first,
                                  std::int16_t count) = nullptr;
 
+/// The file type that belongs to an extension in capitals, filled up with zeros; an error when it is
+/// not listed.
+inline ErrorCode (*fileTypeOfExtension)(FourCharacterCode extension,
+                                        FourCharacterCode* type) = nullptr;
+
 }  // namespace lumenfold::hooks

@@ -16,6 +16,7 @@
 #include "frame/operations.h"
 #include "frame/threads.h"
 #include "frame/timers.h"
+#include "storage/forks.h"
 
 namespace lumenfold {
 namespace {
@@ -47,6 +48,7 @@ constexpr StartStep startSteps[] = {
     {"timer and service queues", run<clearTimerAndServiceQueues>},
     {"global block", run<startGlobalBlock>},
     {"memory", run<startMemoryManager>},
+    {"files", run<startFileManager>},
     {"drawing", run<startDrawing>, Failure::ends},
     {"first port", run<startFirstPort>},
     {"timer and service threads", run<StartTimerAndServiceThreads>},
@@ -64,6 +66,7 @@ constexpr StopStep stopSteps[] = {
     {"timer and service threads", [] { StopTimerAndServiceThreads(); }},
     {"first port", stopFirstPort},
     {"drawing", stopDrawing},
+    {"files", stopFileManager},
     {"memory", stopMemoryManager},
     {"timer and service queues", clearTimerAndServiceQueues},
     {"interrupt-level threads", forgetInterruptThreads},

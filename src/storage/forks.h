@@ -9,6 +9,10 @@
 
 namespace lumenfold {
 
+void startFileManager();
+/// Closes every open fork.
+void stopFileManager();
+
 /// Gives an open fork new contents as a whole: they are written to a file aside, which takes the
 /// fork file's place last. Until then the fork is as it was; after a failure it stays so. The
 /// fork's other opens see the new contents too.
@@ -28,7 +32,7 @@ FileReference deferFork(std::string_view path);
 /// follows; fileExistsError when there is one.
 ErrorCode createResourceForkFile(std::string_view dataPath);
 
-/// 1 when both references are one open, or opens of one fork.
+/// Whether both references are one open, or opens of one fork.
 bool isSameOpenFork(FileReference a, FileReference b);
 
 /// Lengthens a fork by a count; answers in it what was achieved.

@@ -1,0 +1,82 @@
+// Files under Windows names. Callers use Windows paths; here they become host paths: drive C is the
+// host's root, "/" and "\" are equal, and names are found without regard to case. A call that fails
+// leaves the reason in errno.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace lumenfold::platform {
+
+/// Where a Windows path leads. Names that exist get their true spelling, the rest stays as it is;
+/// empty for a drive or a server that this machine doesn't have.
+std::string hostPath(std::string_view windowsPath);
+
+/// The Windows path of a host path; an absolute one gets drive C.
+std::string windowsPath(std::string_view hostPath);
+
+/// The path from its drive on, its names spelt as on the disk; empty when nothing is there.
+std::string GetLongPathNameA(std::string_view path);
+
+// ---- Open files --------------------------------------------------------------------------------
+
+enum class FileHandle : int { none = -1 };
+enum class FileAccess { read, readWrite };
+enum class FileCreation { existing, openOrCreate, createNew };
+
+FileHandle CreateFileA(std::string_view path, FileAccess access, FileCreation creation);
+bool CloseHandle(FileHandle file);
+
+/// These two answer how many bytes were moved, or -1.
+std::int64_t ReadFile(FileHandle file, std::int64_t offset, void* buffer, std::size_t count);
+std::int64_t WriteFile(FileHandle file, std::int64_t offset, const void* buffer, std::size_t count);
+
+std::int64_t GetFileSize(FileHandle file);  // -1 on failure
+bool SetEndOfFile(FileHandle file, std::int64_t size);
+bool FlushFileBuffers(FileHandle file);
+
+// ---- Files by name -----------------------------------------------------------------------------
+
+struct FileAttributes {
+  bool folder, readOnly;
+  std::int64_t size;
+  std::int64_t created, modified;  // seconds since 1970, UTC
+};
+std::optional<FileAttributes> GetFileAttributesExA(std::string_view path);
+
+/// Whether the process may read or write what the path names.
+bool mayRead(std::string_view path);
+bool mayWrite(std::string_view path);
+
+/// Deleting and moving refuse a file that this process has open, and moving an existing new name.
+bool DeleteFileA(std::string_view path);
+bool MoveFileA(std::string_view from, std::string_view to);
+
+/// Puts one file in another's place in a single step. Handles of the new file stay valid, those of
+/// the old one keep reading what is gone.
+bool ReplaceFileA(std::string_view replaced, std::string_view replacement);
+
+bool CreateDirectoryA(std::string_view path);
+
+/// The names in a folder that match "*", "*.*" or "*.EXTENSION", in alphabetical order.
+std::vector<std::string> FindFiles(std::string_view folder, std::string_view pattern);
+
+struct DiskSpace {
+  std::uint32_t sectorsPerCluster, bytesPerSector, freeClusters;
+};
+std::optional<DiskSpace> GetDiskFreeSpaceA(char drive);
+
+// ---- For tests ---------------------------------------------------------------------------------
+
+/// The n-th call of this header that touches the disk from now on fails with the error (ENOSPC,
+/// EIO), and when it lasts every later one too. Closing never fails.
+void failFileCall(int n, int error, bool lasting = false);
+
+/// Ends it; answers whether a call has failed.
+bool stopFailingFileCalls();
+
+}  // namespace lumenfold::platform

@@ -1,0 +1,17 @@
+// What the platform's errors and times mean to the toolbox.
+#pragma once
+
+#include <lumenfold/errors.h>
+
+namespace lumenfold {
+
+/// The code for an error number of the C library.
+ErrorCode fileErrorOf(int errorNumber);
+
+/// The code for the platform call that has just failed.
+ErrorCode lastFileError();
+
+/// Seconds since 1904, local time, of seconds since 1970, UTC.
+std::uint32_t fileDate(std::int64_t platformTime);
+
+}  // namespace lumenfold

@@ -1,0 +1,151 @@
+#include <lumenfold/file_locators.h>
+
+#include <algorithm>
+
+#include "frame/memory.h"
+#include "frame/operations.h"
+#include "platform/files.h"
+#include "storage/fork_conventions.h"
+#include "storage/locator_record.h"
+
+namespace lumenfold {
+namespace {
+
+std::span<const std::uint8_t> bytesOf(Handle handle) {
+  return {static_cast<const std::uint8_t*>(*handle),
+          static_cast<std::size_t>(GetHandleLength(handle))};
+}
+
+std::optional<LocatorRecord> readHandle(Handle handle) {
+  if (!handle || !*handle) return std::nullopt;
+  return readLocator(bytesOf(handle));
+}
+
+/// Paths of this machine's own form get their Windows form first.
+std::string colonPathOf(std::string_view path) {
+  const bool isHostPath = path.find('/') != path.npos && path.find('\\') == path.npos;
+  return isHostPath ? colonPath(canonicalPath(path)) : colonPath(path);
+}
+
+std::string colonPathOf(const FileSpec* spec) { return spec ? colonPathOf(spec->path()) : ""; }
+
+ErrorCode newHandle(std::span<const std::uint8_t> record, Handle* out) {
+  *out = nullptr;
+  return NewHandleFromBytes(record.data(), out, static_cast<std::int32_t>(record.size()));
+}
+
+ErrorCode newFromFullPath(const std::string& path, std::int32_t directory, Handle* out) {
+  if (!out) return parameterError;
+  *out = nullptr;
+  if (path.empty() || path[0] == ':' || path.find(':') == path.npos || path.size() > longestPath)
+    return parameterError;
+  return newHandle(writeLocator("", path, 0, directory), out);
+}
+
+ErrorCode newLocator(const FileSpec* base, const FileSpec* target, Handle* out) {
+  if (!out) return parameterError;
+  *out = nullptr;
+  if (!target) return parameterError;
+  return newHandle(writeLocator(colonPathOf(base), colonPathOf(target), 0, target->directory), out);
+}
+
+ErrorCode newFromSpec(const FileSpec* target, Handle* out) {
+  return target ? newFromFullPath(colonPathOf(target), target->directory, out) : parameterError;
+}
+
+ErrorCode newFromPath(std::int16_t length, const char* path, Word, Word, Handle* out) {
+  if (length < 1 || !path) return parameterError;
+  return newFromFullPath(colonPathOf({path, static_cast<std::size_t>(length)}), 0, out);
+}
+
+ErrorCode updateLocator(const FileSpec* base, const FileSpec* target, Handle locator,
+                        std::uint8_t* changed) {
+  if (changed) *changed = 0;
+  const auto old = readHandle(locator);
+  if (!old || !target) return parameterError;
+  auto record =
+      writeLocator(colonPathOf(base), colonPathOf(target), old->userType, target->directory);
+  const auto bytes = bytesOf(locator);
+  const auto clientsOwn = bytes.subspan(old->size);
+  record.insert(record.end(), clientsOwn.begin(), clientsOwn.end());
+  if (std::ranges::equal(record, bytes)) return noError;
+  const ErrorCode error =
+      SetHandleBytes(record.data(), locator, static_cast<std::int32_t>(record.size()));
+  if (error == noError && changed) *changed = 1;
+  return error;
+}
+
+/// Makes the specification when a file or folder is there.
+bool isThere(const std::string& path, FileSpec* out) {
+  const std::string windowsPath = windowsPathOfColonPath(path);
+  if (path.empty() || windowsPath.size() > longestPath ||
+      !platform::GetFileAttributesExA(windowsPath))
+    return false;
+  *out = FileSpec(windowsPath);
+  return true;
+}
+
+ErrorCode matchLocator(const FileSpec* base, std::int32_t rules, Handle locator,
+                       std::int16_t* count, FileSpec* out, std::uint8_t* needsUpdate, void*,
+                       void*) {
+  constexpr std::int32_t allRules = matchStoredPath | matchFromVolume | matchRelativeToBase;
+  if (needsUpdate) *needsUpdate = 0;
+  if (!out || !count || *count < 1 || !(rules & allRules) ||
+      (rules == matchRelativeToBase && !base))
+    return parameterError;
+  const auto record = readHandle(locator);
+  if (!record) return parameterError;
+  *count = 1;
+  if (base) {
+    const std::string path = relativeTarget(*record, colonPathOf(base));
+    if (isThere(path, out)) {
+      if (needsUpdate) *needsUpdate = path != record->path;
+      return noError;
+    }
+  }
+  if (isThere(record->path, out)) return noError;
+  *count = 0;
+  return fileNotFoundError;
+}
+
+ErrorCode resolveLocator(const FileSpec* base, Handle locator, FileSpec* out,
+                         std::uint8_t* changed) {
+  std::int16_t count = 1;
+  std::uint8_t needsUpdate = 0;
+  if (changed) *changed = 0;
+  const ErrorCode error = matchLocator(base, base ? matchRelativeToBase : matchStoredPath, locator,
+                                       &count, out, &needsUpdate, nullptr, nullptr);
+  if (error != noError || !needsUpdate) return error;
+  if (changed) *changed = 1;
+  return updateLocator(base, out, locator, nullptr);
+}
+
+ErrorCode locatorInfo(Handle locator, std::int16_t index, CountedText out) {
+  constexpr std::size_t longestAnswer = 63;
+  const auto record = readHandle(locator);
+  if (!record || !out) return parameterError;
+  const std::string text = index == 0 ? windowsPathOfColonPath(record->path) : "?";
+  if (text.size() > longestAnswer) return badFileNameError;
+  out[0] = static_cast<std::uint8_t>(text.size());
+  std::memcpy(out + 1, text.data(), text.size());
+  return noError;
+}
+
+ErrorCode nothing6(Word, Word, Word, Word) { return noError; }
+ErrorCode nothing7(Word, Word, Word, Word, Word) { return noError; }
+
+constexpr Implementation operations[] = {
+    implements<NewFileLocator, newLocator>(),
+    implements<NewFileLocatorFromSpec, newFromSpec>(),
+    implements<NewFileLocatorFromPath, newFromPath>(),
+    implements<ResolveFileLocator, resolveLocator>(),
+    implements<GetFileLocatorInfo, locatorInfo>(),
+    implements<FileLocatorNoOp6, nothing6>(),
+    implements<FileLocatorNoOp7, nothing7>(),
+    implements<UpdateFileLocator, updateLocator>(),
+    implements<MatchFileLocator, matchLocator>(),
+};
+const OperationList fileLocatorOperations{operations};
+
+}  // namespace
+}  // namespace lumenfold

@@ -1,0 +1,264 @@
+#include "storage/file_names.h"
+
+#include <optional>
+
+#include "frame/hooks.h"
+#include "frame/operations.h"
+#include "platform/files.h"
+#include "storage/file_errors.h"
+#include "storage/forks.h"
+#include "storage/transfers.h"
+
+namespace lumenfold {
+namespace {
+
+// ---- Types -------------------------------------------------------------------------------------
+
+/// Up to four characters behind the last '.' of the file's name, in capitals.
+std::optional<FourCharacterCode> extensionCode(std::string_view path) {
+  const std::string_view name = path.substr(path.find_last_of("\\/") + 1);
+  const std::size_t dot = name.rfind('.');
+  if (dot == name.npos) return std::nullopt;
+  FourCharacterCode code = 0;
+  for (std::size_t i = 1; i <= 4; ++i) {
+    const std::uint8_t character = dot + i < name.size() ? name[dot + i] : ' ';
+    const bool isSmall = character >= 'a' && character <= 'z';
+    code = code << 8 | (isSmall ? character - 0x20u : character);
+  }
+  return code;
+}
+
+/// The table of file types fills its codes up with zeros.
+FourCharacterCode withZerosForSpaces(FourCharacterCode code) {
+  for (int shift = 0; shift < 32; shift += 8)
+    if ((code >> shift & 0xFF) == ' ') code &= ~(0xFFu << shift);
+  return code;
+}
+
+FourCharacterCode fileTypeOf(std::string_view path) {
+  const auto code = extensionCode(path);
+  if (!code) return "\?\?\?\?"_4cc;
+  FourCharacterCode type = 0;
+  const bool isListed = hooks::fileTypeOfExtension &&
+                        hooks::fileTypeOfExtension(withZerosForSpaces(*code), &type) == noError;
+  return isListed ? type : *code;
+}
+
+ErrorCode extensionToTypeCode(ConstCountedText name, Word, FourCharacterCode* out) {
+  if (!name || !out) return parameterError;
+  const std::string_view text = textOf(name);
+  const auto code = extensionCode(text);
+  if (!code || text.size() < 2 || text.ends_with('.')) return -1;
+  *out = *code;
+  return noError;
+}
+
+// ---- Deleting and renaming ---------------------------------------------------------------------
+
+/// Why a file that is in use stays.
+ErrorCode refusalOf(const std::string& path, bool onlyRead) {
+  const auto attributes = platform::GetFileAttributesExA(path);
+  return onlyRead || (attributes && attributes->readOnly) ? fileLockedError : fileInUseError;
+}
+
+ErrorCode testUnused(const std::string& path) {
+  if (const auto open = findOpenFork(path, ForkKind::data))
+    return refusalOf(path, open->fellBackToReading);
+  if (const auto open = findOpenFork(path, ForkKind::resource))
+    return open->fellBackToReading ? fileLockedError : fileInUseError;
+  return noError;
+}
+
+ErrorCode deleteFile(const std::string& path) {
+  if (platform::DeleteFileA(path)) return noError;
+  const ErrorCode error = lastFileError();
+  const bool isRefused = error == accessRefusedError || error == fileBusyError;
+  return isRefused ? refusalOf(path, false) : error;
+}
+
+/// A companion is a file of its own beside the data file.
+bool isCompanion(ForkConvention convention) {
+  return convention != trailerConvention && convention != containerConvention &&
+         convention != rawConvention;
+}
+
+}  // namespace
+
+ErrorCode deleteWithFork(std::string_view name) {
+  const std::string path = canonicalPath(name);
+  if (const ErrorCode error = testUnused(path); error != noError) return error;
+  const ErrorCode error = deleteFile(path);
+  if (error != noError && error != fileNotFoundError) return error;  // the file keeps its resources
+  ForkPlace fork;
+  if (findResourceFork(path, &fork) != noError) return error;
+  const ErrorCode forkError = deleteFile(fork.path);
+  return error == noError ? noError : forkError;
+}
+
+ErrorCode renameWithFork(std::string_view name, std::string_view newName) {
+  const std::string path = canonicalPath(name);
+  const std::string newPath = canonicalPath(newName);
+  if (platform::GetFileAttributesExA(newPath)) return fileExistsError;
+  if (const ErrorCode error = lastFileError(); error != fileNotFoundError) return error;
+
+  ForkPlace fork;
+  std::string newForkPath;
+  if (findResourceFork(path, &fork) != noError) {
+    ForkPlace other;  // what would become the file's resources without anybody's asking
+    if (findResourceFork(newPath, &other) == noError) return fileExistsError;
+  } else if (isCompanion(fork.convention)) {
+    if (const ErrorCode error = resourceForkPath(newPath, fork.convention, &newForkPath);
+        error != noError)
+      return error;
+    if (!platform::MoveFileA(fork.path, newForkPath)) return lastFileError();
+  }
+  if (platform::MoveFileA(path, newPath)) return noError;
+  const ErrorCode error = lastFileError();
+  const bool movedCompanion = !newForkPath.empty();
+  if (error == fileNotFoundError) return movedCompanion ? noError : error;
+  if (movedCompanion) platform::MoveFileA(newForkPath, fork.path);
+  return error;
+}
+
+ErrorCode createDataFile(std::string_view name) {
+  const platform::FileHandle file = platform::CreateFileA(
+      canonicalPath(name), platform::FileAccess::readWrite, platform::FileCreation::createNew);
+  if (file == platform::FileHandle::none) return lastFileError();
+  platform::CloseHandle(file);
+  return noError;
+}
+
+ErrorCode createResourceForkFile(std::string_view dataPath) {
+  const std::string path = canonicalPath(dataPath);
+  ForkPlace existing;
+  if (findResourceFork(path, &existing) == noError) return fileExistsError;
+  std::string forkPath;
+  const ErrorCode error = resourceForkPath(path, besideConvention, &forkPath);
+  return error == noError ? createDataFile(forkPath) : error;
+}
+
+// ---- The catalog -------------------------------------------------------------------------------
+
+ErrorCode readFileInformation(std::string_view name, FileInformation* out) {
+  const std::string path = canonicalPath(name);
+  ForkPlace fork;
+  if (!platform::GetFileAttributesExA(path) && findResourceFork(path, &fork) != noError)
+    return fileNotFoundError;
+  *out = {fileTypeOf(path), "LFML"_4cc, {}};
+  return noError;
+}
+
+ErrorCode readCatalog(FileParamBlock* block) {
+  if (!block->name || block->index > 0) return parameterError;
+  const std::string path = canonicalPath(textOf(block->name));
+  FileParamBlock::Catalog catalog = {};
+  if (const ErrorCode error = readFileInformation(path, &catalog.information); error != noError)
+    return error;
+
+  ForkPlace data, resource;
+  if (findDataFork(path, &data) == noError)
+    catalog.dataLength = catalog.dataPhysicalLength = told(data.range.length());
+  if (findResourceFork(path, &resource) == noError)
+    catalog.resourceLength = catalog.resourcePhysicalLength = told(resource.range.length());
+
+  auto attributes = platform::GetFileAttributesExA(path);
+  if (!attributes) attributes = platform::GetFileAttributesExA(resource.path);
+  if (attributes) {
+    catalog.created = fileDate(attributes->created);
+    catalog.modified = fileDate(attributes->modified);
+    if (attributes->folder) catalog.attributes |= catalogFolder;
+    if (attributes->readOnly) catalog.attributes |= catalogLocked;
+  }
+
+  block->file = 0;
+  if (const auto open = findOpenFork(path, ForkKind::resource)) {
+    catalog.attributes |= catalogResourceForkOpen;
+    block->file = open->reference;
+  }
+  if (const auto open = findOpenFork(path, ForkKind::data)) {
+    catalog.attributes |= catalogDataForkOpen;
+    block->file = open->reference;
+  }
+  block->catalog = catalog;
+  return noError;
+}
+
+// ---- Specifications ----------------------------------------------------------------------------
+
+static ErrorCode makeFileSpec(std::int16_t volume, std::int32_t directory, ConstCountedText name,
+                              FileSpec* out) {
+  if (!name || !out) return parameterError;
+  const std::string path(textOf(name));
+  ErrorCode error = noError;
+  if (!platform::GetFileAttributesExA(path)) {
+    error = lastFileError();
+    if (error != fileNotFoundError) return error;
+    const std::size_t nameStart = path.find_last_of("\\/") + 1;
+    const std::string folder = nameStart == 0 ? "." : path.substr(0, nameStart);
+    if (!platform::GetFileAttributesExA(folder)) return parameterError;
+  }
+  out->volume = volume;
+  out->directory = directory;
+  out->setPath(path);
+  return error;
+}
+
+ErrorCode fileSpecFromPath(const char* path, FileSpec* out) {
+  const std::string_view text = path;
+  if (text.size() > longestPath) return pathTooLongError;
+  *out = FileSpec(text);
+  return noError;
+}
+
+// ---- Access ------------------------------------------------------------------------------------
+
+static ErrorCode testCreationIn(const std::string& item) {
+  if (platform::GetFileAttributesExA(item)) return fileExistsError;
+  const std::string_view folder = folderOf(item);
+  if (folder.empty()) return noFolderInPathError;
+  return platform::mayWrite(folder) ? noError : lastFileError();
+}
+
+/// The file or folder that a question is about.
+static ErrorCode itemInQuestion(const std::string& path, std::uint32_t question, std::string* out) {
+  *out = path;
+  if (question & testResourceFork) {
+    ForkPlace fork;
+    if (findResourceFork(path, &fork) != noError)
+      return resourceForkPath(path, besideConvention, out);
+    *out = fork.path;
+  } else if (question & testFolder) {
+    const auto attributes = platform::GetFileAttributesExA(path);
+    if (!attributes || !attributes->folder) *out = folderOf(path);
+  }
+  return noError;
+}
+
+static ErrorCode testForkAccess(const FileSpec* spec, std::uint32_t question) {
+  const auto isOneOf = [&](std::uint32_t bits) {
+    return (question & bits) != 0 && (question & bits & ((question & bits) - 1)) == 0;
+  };
+  if (!spec || !isOneOf(testDataFork | testResourceFork | testFolder) ||
+      !isOneOf(testWriting | testReading | testCreation))
+    return parameterError;
+  const std::string path = canonicalPath(spec->path());
+  std::string item;
+  if (const ErrorCode error = itemInQuestion(path, question, &item); error != noError) return error;
+  if (question & testReading) return platform::mayRead(item) ? noError : lastFileError();
+  if (question & testCreation) {
+    if (const ErrorCode error = testCreationIn(item); error != noError) return error;
+  } else if (!platform::mayWrite(item)) {
+    return lastFileError();
+  }
+  if (question & testResourceFork && !platform::mayWrite(path)) return lastFileError();
+  return noError;
+}
+
+static constexpr Implementation operations[] = {
+    implements<ExtensionToTypeCode, extensionToTypeCode>(),
+    implements<MakeFileSpec, makeFileSpec>(),
+    implements<TestForkAccess, testForkAccess>(),
+};
+static const OperationList fileNameOperations{operations};
+
+}  // namespace lumenfold

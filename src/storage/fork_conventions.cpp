@@ -1,0 +1,199 @@
+#include "storage/fork_conventions.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "platform/files.h"
+#include "storage/byte_order.h"
+#include "storage/file_errors.h"
+
+namespace lumenfold {
+namespace {
+
+/// How a convention makes the fork's path out of the data file's.
+enum class Naming { appended, extension, folder, same };
+
+struct Rule {
+  ForkConvention convention;
+  Naming naming;
+  std::string_view text;
+  bool searched = true;  // when a file's convention is looked for
+};
+
+/// In the order in which they are tried. The alternate stream of NTFS is missing from the search:
+/// no file system here has one.
+constexpr Rule rules[] = {
+    {besideConvention, Naming::appended, ".#Res"},
+    {".lfr"_4cc, Naming::extension, ".lfr"},
+    {"NTFS"_4cc, Naming::appended, ":QXV_Resource", false},
+    {trailerConvention, Naming::same, ""},
+    {"rsrc"_4cc, Naming::folder, ".rsrc/"},
+    {"cap "_4cc, Naming::folder, ".resource"},
+    {".frk"_4cc, Naming::folder, "resource.frk/"},
+    {percentConvention, Naming::folder, "%"},
+    {containerConvention, Naming::same, ""},
+    {"Ihfs"_4cc, Naming::folder, ".HSResource/"},
+    {rawConvention, Naming::same, ""},
+    {"#res"_4cc, Naming::appended, ".#res", false},
+    {".LFR"_4cc, Naming::extension, ".LFR", false},
+    {".FRK"_4cc, Naming::folder, "RESOURCE.FRK/", false},
+};
+
+constexpr std::int64_t rsrcFilesStart = 512;
+
+/// An extension, to be replaced, has fewer than six characters.
+std::string_view withoutExtension(std::string_view path) {
+  const std::size_t dot = path.rfind('.');
+  const bool isExtension =
+      dot != path.npos && dot >= folderOf(path).size() && path.size() - dot - 1 < 6;
+  return isExtension ? path.substr(0, dot) : path;
+}
+
+/// A file opened to look at, and closed again.
+class FileLook {
+ public:
+  explicit FileLook(std::string_view path)
+      : file_(platform::CreateFileA(path, platform::FileAccess::read,
+                                    platform::FileCreation::existing)) {
+    if (isOpen()) size_ = platform::GetFileSize(file_);
+  }
+  ~FileLook() {
+    if (isOpen()) platform::CloseHandle(file_);
+  }
+  FileLook(const FileLook&) = delete;
+
+  bool isOpen() const { return file_ != platform::FileHandle::none; }
+  std::int64_t size() const { return size_; }
+
+  std::vector<std::uint8_t> read(std::int64_t offset, std::size_t count) const {
+    std::vector<std::uint8_t> bytes(count);
+    const std::int64_t moved = platform::ReadFile(file_, offset, bytes.data(), count);
+    bytes.resize(std::max<std::int64_t>(moved, 0));
+    return bytes;
+  }
+  std::vector<std::uint8_t> head() const { return read(0, containerWindow); }
+  std::vector<std::uint8_t> tail() const {
+    const auto count = std::min<std::int64_t>(size_, containerWindow);
+    return read(size_ - count, count);
+  }
+
+ private:
+  platform::FileHandle file_;
+  std::int64_t size_ = -1;
+};
+
+/// The offsets and lengths of data and map lie within the fork and don't overlap.
+bool isForkHeader(std::span<const std::uint8_t> bytes, std::int64_t forkLength) {
+  BigEndianReader in(bytes);
+  const std::int64_t data = in.u32(), map = in.u32(), dataLength = in.u32(), mapLength = in.u32();
+  return !in.failed() && data >= 16 && map >= 16 && mapLength >= 30 &&
+         data + dataLength <= forkLength && map + mapLength <= forkLength &&
+         (map >= data + dataLength || data >= map + mapLength);
+}
+
+ErrorCode resourceRange(const FileLook& file, ForkConvention convention, ForkRange* out) {
+  switch (convention) {
+    case trailerConvention:
+      return findTrailerFork(file.tail(), file.size(), resourceForkKind, out);
+    case containerConvention:
+    case percentConvention:
+      return findContainerFork(file.head(), file.size(), resourceForkKind, out);
+    case "rsrc"_4cc:
+      *out = {rsrcFilesStart, std::max(file.size(), rsrcFilesStart)};
+      return noError;
+    default:
+      *out = {0, file.size()};
+      return noError;
+  }
+}
+
+/// Whether a file holds a valid fork by a convention. An empty companion file is a new fork.
+ErrorCode lookForFork(const std::string& path, ForkConvention convention, ForkPlace* out) {
+  const FileLook file(path);
+  if (!file.isOpen()) return lastFileError();
+  if (file.size() < 0) return inputOutputError;
+  ForkRange range;
+  if (const ErrorCode error = resourceRange(file, convention, &range); error != noError)
+    return error;
+  const bool isCompanion = convention != trailerConvention && convention != containerConvention &&
+                           convention != rawConvention;
+  if (file.size() > 0 || !isCompanion) {
+    if (!isForkHeader(file.read(range.start, 16), range.length())) return noResourceFileError;
+  }
+  *out = {convention, path, range, file.size()};
+  return noError;
+}
+
+}  // namespace
+
+std::string_view folderOf(std::string_view path) { return path.substr(0, path.rfind('\\') + 1); }
+
+ErrorCode resourceForkPath(std::string_view dataPath, ForkConvention convention, std::string* out) {
+  const auto* rule = std::ranges::find(rules, convention, &Rule::convention);
+  if (rule == std::end(rules)) return noForkConventionError;
+  const std::string_view folder = folderOf(dataPath);
+  switch (rule->naming) {
+    case Naming::same:
+      *out = dataPath;
+      break;
+    case Naming::appended:
+      *out = std::string(dataPath).append(rule->text);
+      break;
+    case Naming::extension:
+      *out = std::string(withoutExtension(dataPath)).append(rule->text);
+      break;
+    case Naming::folder:
+      *out = std::string(folder.empty() ? "./" : folder)
+                 .append(rule->text)
+                 .append(dataPath.substr(folder.size()));
+      break;
+  }
+  return out->size() > longestPath ? pathTooLongError : noError;
+}
+
+ErrorCode findResourceFork(std::string_view dataPath, ForkPlace* out) {
+  for (const Rule& rule : rules) {
+    std::string path;
+    if (rule.searched && resourceForkPath(dataPath, rule.convention, &path) == noError &&
+        lookForFork(path, rule.convention, out) == noError)
+      return noError;
+  }
+  return noForkConventionError;
+}
+
+ErrorCode findDataFork(std::string_view dataPath, ForkPlace* out) {
+  const FileLook file(dataPath);
+  if (!file.isOpen()) return lastFileError();
+  if (file.size() < 0) return inputOutputError;
+  *out = {rawConvention, std::string(dataPath), {0, file.size()}, file.size()};
+  std::string percentPath;
+  if (resourceForkPath(dataPath, percentConvention, &percentPath) == noError &&
+      platform::GetFileAttributesExA(percentPath)) {
+    return noError;  // its container never holds the data
+  }
+  const auto head = file.head();
+  if (isTwoForkContainer(head)) {
+    out->convention = containerConvention;
+    return findContainerFork(head, file.size(), dataForkKind, &out->range);
+  }
+  const auto tail = file.tail();
+  if (hasTrailer(tail)) {
+    out->convention = trailerConvention;
+    return findTrailerFork(tail, file.size(), dataForkKind, &out->range);
+  }
+  return noError;
+}
+
+std::string canonicalPath(std::string_view path) {
+  std::string canonical = platform::GetLongPathNameA(path);
+  if (canonical.empty()) {
+    const std::size_t nameStart = path.find_last_of("\\/") + 1;
+    canonical = platform::GetLongPathNameA(nameStart == 0 ? "." : path.substr(0, nameStart));
+    if (canonical.empty()) return std::string(path);
+    if (!canonical.ends_with('\\')) canonical += '\\';
+    canonical += path.substr(nameStart);
+  }
+  return canonical.size() > longestPath ? std::string(path) : canonical;
+}
+
+}  // namespace lumenfold

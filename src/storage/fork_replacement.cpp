@@ -1,0 +1,136 @@
+// A fork's new contents are written to a file aside, which then takes the old file's place in one
+// step. Every open of the fork already has a handle of the new file by then, so that nothing can
+// fail afterwards.
+
+#include <algorithm>
+
+#include "storage/file_errors.h"
+#include "storage/forks.h"
+#include "storage/open_forks.h"
+
+namespace lumenfold {
+namespace {
+
+using platform::FileAccess;
+using platform::FileCreation;
+using platform::FileHandle;
+
+/// The file aside. Unless it is kept, it goes away with its handles.
+class NewFile {
+ public:
+  explicit NewFile(const std::string& beside) {
+    for (int i = 1; i < 100 && path_.empty(); ++i) {
+      std::string path = beside + "~" + std::to_string(i);
+      file_ = platform::CreateFileA(path, FileAccess::readWrite, FileCreation::createNew);
+      if (file_ != FileHandle::none)
+        path_ = std::move(path);
+      else if (lastFileError() != fileExistsError)
+        break;
+    }
+  }
+  ~NewFile() {
+    for (const FileHandle handle : handles_) platform::CloseHandle(handle);
+    if (file_ != FileHandle::none) platform::CloseHandle(file_);
+    if (!path_.empty()) platform::DeleteFileA(path_);
+  }
+  NewFile(const NewFile&) = delete;
+
+  bool isThere() const { return !path_.empty(); }
+
+  bool write(std::int64_t offset, std::span<const std::uint8_t> bytes) {
+    return platform::WriteFile(file_, offset, bytes.data(), bytes.size()) ==
+           static_cast<std::int64_t>(bytes.size());
+  }
+  bool flush() { return platform::FlushFileBuffers(file_); }
+
+  bool openAgain(FileAccess access) {
+    handles_.push_back(platform::CreateFileA(path_, access, FileCreation::existing));
+    if (handles_.back() != FileHandle::none) return true;
+    handles_.pop_back();
+    return false;
+  }
+
+  /// Takes a file's place; the handles then belong to the caller.
+  bool replace(const std::string& path, std::vector<FileHandle>* handles) {
+    if (!platform::ReplaceFileA(path, path_)) return false;
+    path_.clear();
+    *handles = std::exchange(handles_, {});
+    return true;
+  }
+
+ private:
+  std::string path_;
+  FileHandle file_ = FileHandle::none;
+  std::vector<FileHandle> handles_;
+};
+
+/// All opens of a fork, held for the time being.
+class HeldOpens {
+ public:
+  explicit HeldOpens(const std::shared_ptr<SharedFork>& fork) {
+    for (const auto& each : allOpenForks())
+      if (each->fork == fork) opens_.push_back(each);
+    for (const auto& each : opens_) waitUntilIdle(*each);
+  }
+  ~HeldOpens() {
+    for (const auto& each : opens_) each->idle.release();
+  }
+  HeldOpens(const HeldOpens&) = delete;
+  const std::vector<std::shared_ptr<OpenFork>>& all() const { return opens_; }
+
+ private:
+  std::vector<std::shared_ptr<OpenFork>> opens_;
+};
+
+/// What lies before the fork in its file stays.
+bool copyBeginning(const OpenFork& open, NewFile& file) {
+  std::vector<std::uint8_t> bytes(open.fork->place.range.start);
+  if (bytes.empty()) return true;
+  const std::int64_t moved = platform::ReadFile(open.file, 0, bytes.data(), bytes.size());
+  return moved >= 0 && file.write(0, bytes);
+}
+
+}  // namespace
+
+ErrorCode testForkWritable(FileReference reference) {
+  const auto open = findOpenFork(reference);
+  return open ? testWritable(*open) : fileNotOpenError;
+}
+
+ErrorCode replaceFork(FileReference reference, std::span<const std::uint8_t> contents) {
+  const auto open = findOpenFork(reference);
+  if (!open) return fileNotOpenError;
+  const HeldOpens opens(open->fork);
+  if (open->deferred) {
+    if (const ErrorCode error = makeDeferredFork(*open); error != noError) return error;
+  }
+  if (const ErrorCode error = testWritable(*open); error != noError) return error;
+
+  SharedFork& fork = *open->fork;
+  NewFile file(fork.place.path);
+  if (!file.isThere() || !copyBeginning(*open, file) ||
+      !file.write(fork.place.range.start, contents) || !file.flush())
+    return lastFileError();
+  for (const auto& each : opens.all())
+    if (!file.openAgain(each->writable ? FileAccess::readWrite : FileAccess::read))
+      return lastFileError();
+  std::vector<FileHandle> handles;
+  if (!file.replace(fork.place.path, &handles)) return lastFileError();
+
+  const std::lock_guard lock(fork.mutex);
+  fork.setLength(static_cast<std::int64_t>(contents.size()));
+  for (std::size_t i = 0; i < handles.size(); ++i) {
+    OpenFork& each = *opens.all()[i];
+    platform::CloseHandle(std::exchange(each.file, handles[i]));
+    each.position = std::min(each.position, fork.length());
+  }
+  return noError;
+}
+
+bool isSameOpenFork(FileReference a, FileReference b) {
+  const auto first = findOpenFork(a);
+  const auto second = findOpenFork(b);
+  return first && second && first->fork == second->fork;
+}
+
+}  // namespace lumenfold

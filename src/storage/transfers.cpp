@@ -1,0 +1,256 @@
+#include "storage/transfers.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "storage/file_errors.h"
+#include "storage/forks.h"
+
+namespace lumenfold {
+namespace {
+
+constexpr std::int64_t longestFork = std::numeric_limits<std::int32_t>::max();
+
+std::int64_t lengthOf(const OpenFork& open) {
+  return open.deferred ? open.deferred->length : open.fork->length();
+}
+
+/// Where an offset leads, before it is held against the fork's bounds.
+std::int64_t target(std::int16_t positioning, std::int64_t offset, std::int64_t position,
+                    std::int64_t length) {
+  switch (positioning & 3) {
+    case fromStart:
+      return offset;
+    case fromEnd:
+      return length + offset;
+    case fromMark:
+      return position + offset;
+    default:
+      return position;
+  }
+}
+
+/// Moves the open within its fork. Outside there is only the nearer end, and an error.
+ErrorCode movePosition(OpenFork& open, std::int16_t positioning, std::int64_t offset) {
+  const std::int64_t length = lengthOf(open);
+  const std::int64_t wanted = target(positioning, offset, open.position, length);
+  open.position = std::clamp<std::int64_t>(wanted, 0, length);
+  if (wanted < 0) return beforeStartOfFileError;
+  return wanted > length && (positioning & 3) != fromPosition ? endOfFileError : noError;
+}
+
+/// Newline mode: the character that ends a transfer, or -1.
+int endCharacter(std::int16_t positioning) {
+  return positioning & 0x80 ? static_cast<std::uint16_t>(positioning) >> 8 : -1;
+}
+
+std::int64_t countUpTo(int character, const void* buffer, std::int64_t count) {
+  const void* found = character < 0 ? nullptr : std::memchr(buffer, character, count);
+  return found ? static_cast<const char*>(found) - static_cast<const char*>(buffer) + 1 : count;
+}
+
+/// A write may begin behind the fork's end, which then follows; one from the end is placed so that
+/// it ends there.
+ErrorCode placeWrite(const OpenFork& open, const TransferRequest& request, std::int64_t count,
+                     std::int64_t* out) {
+  const std::int64_t length = lengthOf(open);
+  *out = (request.positioning & 3) == fromEnd
+             ? length - count
+             : target(request.positioning, request.offset, open.position, length);
+  if (*out < 0) return beforeStartOfFileError;
+  return *out + count > longestFork ? diskFullError : noError;
+}
+
+/// Whether a transfer can be served while the fork is not on the disk yet.
+bool isKept(const OpenFork& open, const TransferRequest& request) {
+  std::int64_t start;
+  return request.direction == Direction::read ||
+         placeWrite(open, request, request.count, &start) != noError ||
+         start + request.count <= static_cast<std::int64_t>(open.deferred->bytes.size());
+}
+
+ErrorCode transferKept(OpenFork& open, TransferRequest* request) {
+  const std::lock_guard lock(open.fork->mutex);
+  DeferredContents& kept = *open.deferred;
+  const int character = endCharacter(request->positioning);
+  auto* buffer = static_cast<std::uint8_t*>(request->buffer);
+  std::int64_t count = request->count;
+  ErrorCode error;
+  if (request->direction == Direction::write) {
+    count = countUpTo(character, buffer, count);
+    error = placeWrite(open, *request, count, &open.position);
+    if (error != noError) return error;
+    std::copy_n(buffer, count, kept.bytes.data() + open.position);
+    kept.length = std::max(kept.length, open.position + count);
+  } else {
+    error = movePosition(open, request->positioning, request->offset);
+    if (error != noError) return error;
+    const std::uint8_t* from = kept.bytes.data() + open.position;
+    const std::int64_t left = kept.length - open.position;
+    const std::int64_t found = countUpTo(character, from, std::min(count, left));
+    if (found == left && left < count) error = endOfFileError;
+    count = found;
+    std::copy_n(from, count, buffer);
+  }
+  open.position += count;
+  request->moved = static_cast<std::int32_t>(count);
+  return error;
+}
+
+/// Reads piece by piece, so that nothing behind the character reaches the caller's buffer.
+std::int64_t readUpTo(int character, const PlannedTransfer& plan) {
+  std::int64_t done = 0;
+  while (done < plan.count) {
+    std::uint8_t piece[512];
+    const auto size = std::min<std::int64_t>(plan.count - done, sizeof piece);
+    const std::int64_t moved =
+        platform::ReadFile(plan.open->file, plan.fileOffset + done, piece, size);
+    if (moved <= 0) return done > 0 ? done : moved;
+    const std::int64_t taken = countUpTo(character, piece, moved);
+    std::copy_n(piece, taken, plan.buffer + done);
+    done += taken;
+    if (piece[taken - 1] == character) break;
+  }
+  return done;
+}
+
+ErrorCode transferStored(std::shared_ptr<OpenFork> open, TransferRequest* request) {
+  PlannedTransfer plan;
+  if (const ErrorCode error = planTransfer(std::move(open), *request, &plan); error != noError)
+    return error;
+  const int character = endCharacter(request->positioning);
+  std::int64_t moved;
+  if (character >= 0 && request->direction == Direction::read) {
+    moved = readUpTo(character, plan);
+    if (moved > 0 && plan.buffer[moved - 1] == character) plan.wanted = moved;
+  } else {
+    moved = moveBytes(plan);
+  }
+  request->moved = told(moved);
+  return settleTransfer(plan, moved);
+}
+
+}  // namespace
+
+std::int32_t told(std::int64_t value) {
+  return static_cast<std::int32_t>(std::clamp<std::int64_t>(value, 0, longestFork));
+}
+
+ErrorCode planTransfer(std::shared_ptr<OpenFork> open, const TransferRequest& request,
+                       PlannedTransfer* out) {
+  if (open->file == platform::FileHandle::none) return fileNotOpenError;  // closed meanwhile
+  std::int64_t count = request.count;
+  if (request.direction == Direction::write) {
+    if (const ErrorCode error = testWritable(*open); error != noError) return error;
+    count = countUpTo(endCharacter(request.positioning), request.buffer, count);
+  }
+  SharedFork& fork = *open->fork;
+  const std::lock_guard lock(fork.mutex);
+  if (request.direction == Direction::write) {
+    std::int64_t start;
+    if (const ErrorCode error = placeWrite(*open, request, count, &start); error != noError)
+      return error;
+    open->position = start;
+  } else {
+    if (const ErrorCode error = movePosition(*open, request.positioning, request.offset);
+        error != noError)
+      return error;
+    count = std::min(count, fork.length() - open->position);
+  }
+  const std::int64_t fileOffset = fork.place.range.start + open->position;
+  const std::int64_t wanted = request.direction == Direction::write ? count : request.count;
+  *out = {std::move(open), request.direction, static_cast<std::uint8_t*>(request.buffer), count,
+          wanted,          fileOffset};
+  return noError;
+}
+
+std::int64_t moveBytes(const PlannedTransfer& plan) {
+  return plan.direction == Direction::read
+             ? platform::ReadFile(plan.open->file, plan.fileOffset, plan.buffer, plan.count)
+             : platform::WriteFile(plan.open->file, plan.fileOffset, plan.buffer, plan.count);
+}
+
+ErrorCode settleTransfer(const PlannedTransfer& plan, std::int64_t moved) {
+  SharedFork& fork = *plan.open->fork;
+  const std::lock_guard lock(fork.mutex);
+  const bool writes = plan.direction == Direction::write;
+  if (moved > 0) plan.open->position += moved;
+  if (writes && moved > 0 && plan.open->position > fork.length())
+    fork.setLength(plan.open->position);
+  if (moved == plan.wanted) return noError;
+  if (moved < 0 && !writes) return inputOutputError;
+  plan.open->position = fork.length();
+  return writes ? inputOutputError : endOfFileError;
+}
+
+std::int32_t reportedPosition(OpenFork& open) {
+  const std::lock_guard lock(open.fork->mutex);
+  return told(open.position);
+}
+
+ErrorCode transfer(FileReference reference, TransferRequest* request) {
+  if (request->count < 0 || !request->buffer) return parameterError;
+  const auto open = findOpenFork(reference);
+  if (!open) return fileNotOpenError;
+  const TransferScope scope(*open);
+  if (open->deferred && !isKept(*open, *request) && makeDeferredFork(*open) != noError)
+    return inputOutputError;
+  const ErrorCode error =
+      open->deferred ? transferKept(*open, request) : transferStored(open, request);
+  request->position = reportedPosition(*open);
+  return error;
+}
+
+// ---- Length and position -----------------------------------------------------------------------
+
+ErrorCode forkLength(FileReference reference, std::int32_t* out) {
+  const auto open = findOpenFork(reference);
+  if (!open) return fileNotOpenError;
+  const std::lock_guard lock(open->fork->mutex);
+  *out = told(lengthOf(*open));
+  return noError;
+}
+
+ErrorCode setForkLength(FileReference reference, std::int32_t length) {
+  if (length < 0) return parameterError;
+  const auto open = findOpenFork(reference);
+  if (!open) return fileNotOpenError;
+  const TransferScope scope(*open);
+  if (open->deferred && makeDeferredFork(*open) != noError) return endOfFileError;
+  if (const ErrorCode error = testWritable(*open); error != noError) return error;
+  SharedFork& fork = *open->fork;
+  const std::lock_guard lock(fork.mutex);
+  if (!platform::SetEndOfFile(open->file, fork.place.range.start + length)) return lastFileError();
+  fork.setLength(length);
+  open->position = std::min<std::int64_t>(open->position, length);
+  return noError;
+}
+
+ErrorCode forkPosition(FileReference reference, std::int32_t* out) {
+  const auto open = findOpenFork(reference);
+  if (!open) return fileNotOpenError;
+  *out = reportedPosition(*open);
+  return noError;
+}
+
+ErrorCode setForkPosition(FileReference reference, std::int16_t positioning, std::int32_t offset) {
+  const auto open = findOpenFork(reference);
+  if (!open) return fileNotOpenError;
+  const TransferScope scope(*open);
+  const std::lock_guard lock(open->fork->mutex);
+  return movePosition(*open, positioning, offset);
+}
+
+ErrorCode allocateFileSpace(FileReference reference, std::int32_t* count) {
+  const std::int32_t wanted = *count;
+  *count = 0;
+  std::int32_t length;
+  if (wanted < 0) return parameterError;
+  if (const ErrorCode error = forkLength(reference, &length); error != noError) return error;
+  if (std::int64_t{length} + wanted > longestFork) return diskFullError;
+  const ErrorCode error = setForkLength(reference, length + wanted);
+  if (error == noError) *count = wanted;
+  return error;
+}
+
+}  // namespace lumenfold

@@ -1,0 +1,124 @@
+#include <gtest/gtest.h>
+#include <lumenfold/lumenfold.h>
+
+#include "storage/byte_order.h"
+#include "support/temporary_folder.h"
+
+using namespace lumenfold;
+
+static std::string bytesOf(Handle handle) {
+  return {static_cast<const char*>(*handle), static_cast<std::size_t>(GetHandleLength(handle))};
+}
+
+static std::string counted(const char* text, std::size_t room) {
+  std::string field = std::string(1, static_cast<char>(std::strlen(text))) + text;
+  field.resize(room);
+  return field;
+}
+
+TEST(FileLocators, AreStoredExactly) {
+  const FileSpec base("X:\\movies\\cuts\\b.mov");
+  FileSpec target("X:\\movies\\sound\\a.mov");
+  target.directory = 0x12345;
+  Handle locator;
+  ASSERT_EQ(NewFileLocator(&base, &target, &locator), noError);
+  const std::string zeros(16, '\0');
+  std::string expected =
+      std::string("\0\0\0\0\0\xD4\0\2\0\0", 10) + counted("X", 28) +
+      std::string("\0\0\0\0\0\0\xFF\xFF\x23\x45\0\0", 12) + counted("a.mov", 64) + zeros +
+      std::string("\0\2\0\2", 4) + zeros + std::string("\0\0\0\5sound\0", 10) +
+      std::string("\0\2\0\x14X:movies:sound:a.mov", 24) + std::string("\xFF\xFF\0\0", 4);
+  expected.resize(164 + 10 + 24 + 4 * 3);
+  expected[5] = static_cast<char>(expected.size());
+  EXPECT_EQ(bytesOf(locator), expected);
+
+  CountedString info;
+  EXPECT_EQ(GetFileLocatorInfo(locator, 0, info), noError);
+  EXPECT_EQ(info.view(), target.path());
+  EXPECT_EQ(GetFileLocatorInfo(locator, 3, info), noError);
+  EXPECT_EQ(info.view(), "?");
+  DestroyHandle(locator);
+}
+
+TEST(FileLocators, TakeFullPathsOnly) {
+  const struct {
+    const char* path;
+    ErrorCode error;
+    int kind;
+  } cases[] = {{"C:\\a\\", noError, 1},
+               {"\\\\server\\share\\f", noError, 0},
+               {"plain", parameterError, 0},
+               {"\\a", parameterError, 0}};
+  for (const auto& each : cases) {
+    Handle locator;
+    const auto length = static_cast<std::int16_t>(std::strlen(each.path));
+    EXPECT_EQ(NewFileLocatorFromPath(length, each.path, 0, 0, &locator), each.error) << each.path;
+    if (!locator) continue;
+    EXPECT_EQ(bytesOf(locator)[9], each.kind) << each.path;
+    CountedString path;
+    GetFileLocatorInfo(locator, 0, path);
+    EXPECT_EQ(path.view(), each.path);
+    DestroyHandle(locator);
+  }
+}
+
+TEST(FileLocators, FindTheTargetAfterBothHaveMoved) {
+  const TemporaryFolder folder;
+  folder.write("movies/a.mov", "");
+  const FileSpec target = folder.spec("movies/a.mov"), base = folder.spec("movies/b.mov");
+  Handle locator, alone;
+  ASSERT_EQ(NewFileLocator(&base, &target, &locator), noError);
+  ASSERT_EQ(NewFileLocatorFromSpec(&target, &alone), noError);
+  FileSpec found;
+  std::uint8_t changed = 9;
+  EXPECT_EQ(ResolveFileLocator(&base, locator, &found, &changed), noError);
+  EXPECT_EQ(changed, 0);
+
+  std::filesystem::create_directory(folder.host("disk2"));
+  std::filesystem::rename(folder.host("movies"), folder.host("disk2/movies"));
+  const FileSpec newBase = folder.spec("disk2/movies/b.mov");
+  EXPECT_EQ(ResolveFileLocator(&newBase, locator, &found, &changed), noError);
+  EXPECT_EQ(found.path(), folder.path("disk2/movies/a.mov"));
+  EXPECT_EQ(changed, 1);
+  EXPECT_EQ(ResolveFileLocator(nullptr, locator, &found, &changed), noError);  // it was updated
+  EXPECT_EQ(ResolveFileLocator(&newBase, alone, &found, &changed), fileNotFoundError);
+
+  AppendBytesToHandle("mine", locator, 4);  // behind the record: the client's own
+  EXPECT_EQ(UpdateFileLocator(&newBase, &target, locator, &changed), noError);
+  EXPECT_EQ(changed, 1);
+  EXPECT_EQ(UpdateFileLocator(&newBase, &target, locator, &changed), noError);
+  EXPECT_EQ(changed, 0);
+  EXPECT_TRUE(bytesOf(locator).ends_with("mine"));
+  DestroyHandle(locator);
+  DestroyHandle(alone);
+}
+
+TEST(FileLocators, DamagedOnesFindNothing) {
+  const TemporaryFolder folder;
+  folder.write("a", "");
+  const FileSpec target = folder.spec("a"), base = folder.spec("b");
+  const struct {
+    int offset;
+    std::uint16_t value;
+    ErrorCode error;
+  } cases[] = {
+      {4, 155, parameterError},          // record size
+      {6, 1, parameterError},            // version
+      {8, 2, parameterError},            // kind
+      {10, 0x1C00, parameterError},      // length of the volume name
+      {50, 0x4000, parameterError},      // length of the file name
+      {152, 0xFFF0, fileNotFoundError},  // length of the first item
+      {130, 0x7000, noError},  // levels that the base doesn't have: the stored path serves
+  };
+  for (const auto& each : cases) {
+    Handle locator;
+    ASSERT_EQ(NewFileLocator(&base, &target, &locator), noError);
+    storeBigEndian(static_cast<char*>(*locator) + each.offset, each.value);
+    FileSpec found;
+    std::uint8_t changed;
+    EXPECT_EQ(ResolveFileLocator(&base, locator, &found, &changed), each.error) << each.offset;
+    ResizeHandle(locator, 155);
+    EXPECT_EQ(ResolveFileLocator(&base, locator, &found, &changed), parameterError);
+    DestroyHandle(locator);
+  }
+}

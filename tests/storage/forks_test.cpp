@@ -1,0 +1,269 @@
+// Where resource forks lie, and how a file and its fork stay together.
+
+#include "storage/forks.h"
+
+#include <gtest/gtest.h>
+#include <lumenfold/lumenfold.h>
+
+#include "storage/byte_order.h"
+#include "storage/fork_conventions.h"
+#include "support/temporary_folder.h"
+
+using namespace lumenfold;
+
+static std::string bigEndian(std::initializer_list<std::uint32_t> numbers) {
+  std::string bytes;
+  for (const std::uint32_t number : numbers)
+    for (int shift = 24; shift >= 0; shift -= 8) bytes += static_cast<char>(number >> shift);
+  return bytes;
+}
+
+/// An empty resource file: 286 bytes.
+static std::string emptyFork() {
+  const std::string header = bigEndian({256, 256, 0, 30});
+  std::string fork = header + std::string(240, '\0') + header + std::string(14, '\0');
+  fork[281 - 256 + 256] = 28;
+  fork[283] = 30;
+  fork[284] = fork[285] = '\xFF';
+  return fork;
+}
+
+static std::string trailer(std::uint32_t dataLength, std::uint32_t forkLength) {
+  return std::string(512, '\0') + bigEndian({"data"_4cc, 0, dataLength}) +
+         bigEndian({"rsrc"_4cc, dataLength, forkLength}) + "mkLumenfold\xAA";
+}
+
+static std::string container(std::uint32_t magic, const std::string& data) {
+  const auto start = static_cast<std::uint32_t>(50 + data.size());
+  return bigEndian({magic, 0, 0, 0, 0, 0}) + std::string("\0\2", 2) +
+         bigEndian({1, 50, static_cast<std::uint32_t>(data.size())}) + bigEndian({2, start, 286}) +
+         data + emptyFork();
+}
+
+class Forks : public testing::Test {
+ protected:
+  FileReference openResourceFork(const std::string& name, ErrorCode expected = noError,
+                                 FilePermission permission = FilePermission::readWrite) {
+    const FileSpec spec = folder.spec(name);
+    FileReference file = -1;
+    EXPECT_EQ(OpenFileSpecResourceFork(&spec, permission, &file), expected);
+    return file;
+  }
+  static std::string readAll(FileReference file) {
+    std::int32_t count = 0;
+    GetFileLength(file, &count);
+    std::string bytes(count, '\0');
+    SetFilePosition(file, fromStart, 0);
+    ReadFileRef(file, &count, bytes.data());
+    return bytes;
+  }
+  static ErrorCode writeAt(FileReference file, std::int32_t offset, std::string bytes) {
+    FileParamBlock block;
+    block.file = file;
+    block.transfer = {bytes.data(), static_cast<std::int32_t>(bytes.size()), 0, fromStart, offset};
+    return WriteFileByParamBlock(&block);
+  }
+
+  TemporaryFolder folder;
+};
+
+TEST_F(Forks, AreFoundByEachConvention) {
+  const std::string fork = emptyFork();
+  const struct {
+    const char* file;
+    std::string contents;
+    ErrorCode writing;
+    std::string data = "data";
+  } cases[] = {
+      {"a.mov.#Res", fork, noError},
+      {"a.lfr", fork, noError},
+      {"a.mov", "data" + fork + trailer(4, 286), fileLockedError},
+      {".rsrc/a.mov", std::string(512, 'x') + fork, noError},
+      {".resourcea.mov", fork, noError},
+      {"resource.frk/a.mov", fork, noError},
+      {"%a.mov", container(0x00051607, ""), forkNotWritableError},
+      {"a.mov", container(0x00051600, "data"), forkNotWritableError},
+      {".HSResource/a.mov", fork, noError},
+      {"a.mov", fork, noError, fork},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.file);
+    const TemporaryFolder own;
+    own.write("a.mov", "data");
+    own.write(each.file, each.contents);
+    const FileSpec spec = own.spec("a.mov");
+    FileReference file = -1, data = -1;
+    ASSERT_EQ(OpenFileSpecResourceFork(&spec, FilePermission::whatIsAllowed, &file), noError);
+    EXPECT_EQ(readAll(file), fork);
+    EXPECT_EQ(writeAt(file, 286, "more"), each.writing);
+    EXPECT_EQ(writeAt(file, -1, "x"),
+              each.writing == noError ? beforeStartOfFileError : each.writing);
+    if (each.writing == noError) {
+      EXPECT_EQ(own.read(each.file), each.contents + "more");
+    }
+    SetFileLength(file, 286);
+    EXPECT_EQ(CloseFileRef(file), noError);
+    ASSERT_EQ(OpenFileSpecDataFork(&spec, FilePermission::read, &data), noError);
+    EXPECT_EQ(readAll(data), each.data);
+    EXPECT_EQ(CloseFileRef(data), noError);
+  }
+}
+
+TEST_F(Forks, TheCompanionComesFirstAndMayBeEmpty) {
+  folder.write("a", "data" + emptyFork() + trailer(4, 286));
+  folder.write("a.#Res", "");
+  const FileReference file = openResourceFork("a");
+  EXPECT_EQ(readAll(file), "");
+  CloseFileRef(file);
+  folder.write("b", "data");
+  openResourceFork("b", endOfFileError);
+  openResourceFork("c", fileNotFoundError);
+}
+
+TEST_F(Forks, DamagedContainersHoldNoFork) {
+  const auto kindOf = [](const std::string& bytes, bool atEnd) {
+    ForkRange range;
+    const std::span all(reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size());
+    const auto size = static_cast<std::int64_t>(bytes.size());
+    return atEnd ? findTrailerFork(all.last(std::min<std::size_t>(512, all.size())), size,
+                                   resourceForkKind, &range)
+                 : findContainerFork(all.first(std::min<std::size_t>(512, all.size())), size,
+                                     resourceForkKind, &range);
+  };
+  const std::string tag = "mkLumenfold\xAA";
+  const std::string end = std::string(12, '\0');
+  EXPECT_EQ(kindOf(end + end + "MKlumenFOLD\xAA", true), noTrailerEntryError);
+  EXPECT_EQ(kindOf(end + "mkLumenfol\0\xAA", true), noTrailerError);
+  EXPECT_EQ(kindOf(tag, true), noTrailerError);
+  EXPECT_EQ(kindOf(bigEndian({"data"_4cc, 0, 0}) + tag, true), noTrailerError);
+  EXPECT_EQ(kindOf(end + bigEndian({"rsrc"_4cc, 0xFFFFFFF0, 0x20}) + tag, true),
+            trailerBeyondFileError);
+
+  std::string many = bigEndian({0x00051600, 0, 0, 0, 0, 0}) + "\xFF\xFF" + std::string(600, '\1');
+  EXPECT_EQ(kindOf(many, false), noContainerEntryError);
+  EXPECT_EQ(kindOf(many.substr(0, 25), false), notAContainerError);
+  std::string behind = container(0x00051600, "data");
+  behind[44] = '\x7F';  // the resource fork's start, behind the file
+  behind[42] = '\x7F';
+  EXPECT_EQ(kindOf(behind, false), noContainerEntryError);
+}
+
+TEST_F(Forks, PathsFollowTheConventions) {
+  const std::pair<ForkConvention, const char*> cases[] = {
+      {"#Res"_4cc, "C:\\dir.x\\file.mov.#Res"},
+      {".lfr"_4cc, "C:\\dir.x\\file.lfr"},
+      {"NTFS"_4cc, "C:\\dir.x\\file.mov:QXV_Resource"},
+      {"rsrc"_4cc, "C:\\dir.x\\.rsrc/file.mov"},
+      {"cap "_4cc, "C:\\dir.x\\.resourcefile.mov"},
+      {"%   "_4cc, "C:\\dir.x\\%file.mov"},
+      {"raw "_4cc, "C:\\dir.x\\file.mov"},
+  };
+  std::string path;
+  for (const auto& [convention, expected] : cases) {
+    EXPECT_EQ(resourceForkPath("C:\\dir.x\\file.mov", convention, &path), noError);
+    EXPECT_EQ(path, expected);
+  }
+  EXPECT_EQ(resourceForkPath("C:\\dir.x\\file", ".lfr"_4cc, &path), noError);
+  EXPECT_EQ(path, "C:\\dir.x\\file.lfr");
+  EXPECT_EQ(resourceForkPath("file", "rsrc"_4cc, &path), noError);
+  EXPECT_EQ(path, "./.rsrc/file");
+  EXPECT_EQ(resourceForkPath(std::string(250, 'a'), "NTFS"_4cc, &path), pathTooLongError);
+  EXPECT_EQ(resourceForkPath(std::string(250, 'a'), "wack"_4cc, &path), noError);
+  EXPECT_EQ(resourceForkPath("a", "none"_4cc, &path), noForkConventionError);
+}
+
+TEST_F(Forks, ADeferredForkReachesTheDiskWhenItIsClosed) {
+  folder.write("a", "data");
+  const FileReference deferred = deferFork(folder.path("a"));
+  ASSERT_GE(deferred, 100);
+  EXPECT_EQ(openResourceFork("a", noError, FilePermission::whatIsAllowed), deferred);
+  openResourceFork("a", endOfFileError, FilePermission::read);
+  const std::string fork = emptyFork();
+  EXPECT_EQ(writeAt(deferred, 0, fork.substr(0, 16)), noError);
+  EXPECT_EQ(writeAt(deferred, 256, fork.substr(256)), noError);
+  EXPECT_EQ(writeAt(deferred, -5, "x"), beforeStartOfFileError);
+  EXPECT_EQ(readAll(deferred), fork);
+  EXPECT_FALSE(folder.has("a.#Res"));
+  EXPECT_EQ(CloseFileRef(deferred), noError);
+  EXPECT_EQ(folder.read("a.#Res"), fork);
+
+  folder.write("b", "data");
+  const FileReference grows = deferFork(folder.path("b"));
+  EXPECT_EQ(writeAt(grows, 0, fork), noError);
+  EXPECT_EQ(writeAt(grows, 286, "more"), noError);
+  EXPECT_EQ(folder.read("b.#Res"), fork + "more");
+  CloseFileRef(grows);
+}
+
+TEST_F(Forks, ReplacingAForkIsAllOrNothing) {
+  const std::string prefix(512, 'x');
+  folder.write("a", "data");
+  folder.write(".rsrc/a", prefix + emptyFork());
+  const FileReference file = openResourceFork("a");
+  const FileReference other = openResourceFork("a", noError, FilePermission::read);
+  const std::string fresh = emptyFork() + "fresh";
+  const std::span bytes(reinterpret_cast<const std::uint8_t*>(fresh.data()), fresh.size());
+  for (const bool lasting : {false, true}) {
+    int n = 1;
+    for (bool failed = true; failed; ++n) {
+      platform::failFileCall(n, ENOSPC, lasting);
+      const ErrorCode error = replaceFork(file, bytes);
+      failed = platform::stopFailingFileCalls();
+      EXPECT_EQ(error, failed ? diskFullError : noError) << n;
+      EXPECT_EQ(folder.read(".rsrc/a"), prefix + (failed ? emptyFork() : fresh)) << n;
+      EXPECT_EQ(readAll(other), failed ? emptyFork() : fresh) << n;
+      EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.host(".rsrc")), {}), 1);
+    }
+    EXPECT_GT(n, 5);
+    const std::string old = emptyFork();
+    EXPECT_EQ(replaceFork(file, {reinterpret_cast<const std::uint8_t*>(old.data()), old.size()}),
+              noError);
+  }
+  EXPECT_EQ(replaceFork(other, bytes), fileLockedError);
+  CloseFileRef(file);
+  CloseFileRef(other);
+}
+
+TEST_F(Forks, GoWithTheirFile) {
+  const auto rename = [&](const char* from, const char* to) {
+    return RenameFileWithCompanion(CountedString(folder.path(from)), 0,
+                                   CountedString(folder.path(to)));
+  };
+  folder.write("a", "data");
+  folder.write("%a", container(0x00051607, ""));
+  EXPECT_EQ(rename("a", "b"), noError);
+  EXPECT_TRUE(folder.has("b") && folder.has("%b") && folder.count() == 2);
+  folder.write("c", "");
+  EXPECT_EQ(rename("b", "c"), fileExistsError);
+  EXPECT_EQ(rename("nothing", "d"), fileNotFoundError);
+  folder.write("e.#Res", emptyFork());
+  EXPECT_EQ(rename("c", "e"), fileExistsError);  // it would inherit the fork
+
+  // The data file is in use: its companion comes back.
+  const FileSpec spec = folder.spec("b");
+  FileReference file;
+  OpenFileSpecDataFork(&spec, FilePermission::read, &file);
+  EXPECT_EQ(rename("b", "d"), fileBusyError);
+  EXPECT_TRUE(folder.has("%b") && !folder.has("%d"));
+  EXPECT_EQ(DeleteFileSpec(&spec), fileInUseError);
+  EXPECT_TRUE(folder.has("b") && folder.has("%b"));
+  CloseFileRef(file);
+
+  platform::failFileCall(1, EIO);
+  EXPECT_NE(DeleteFileSpec(&spec), noError);
+  platform::stopFailingFileCalls();
+  EXPECT_TRUE(folder.has("%b"));
+  EXPECT_EQ(DeleteFileSpec(&spec), noError);
+  EXPECT_FALSE(folder.has("b") || folder.has("%b"));
+  EXPECT_EQ(DeleteFileSpec(&spec), fileNotFoundError);
+
+  // A new file takes nothing over from a deleted one.
+  folder.write("t", "data" + emptyFork() + trailer(4, 286));
+  const FileSpec again = folder.spec("t");
+  EXPECT_EQ(DeleteFileSpec(&again), noError);
+  EXPECT_EQ(CreateFileFromSpec(&again, 0, 0, 0), noError);
+  EXPECT_EQ(CreateFileFromSpec(&again, 0, 0, 0), fileExistsError);
+  OpenFileSpecDataFork(&again, FilePermission::readWrite, &file);
+  EXPECT_EQ(writeAt(file, 0, "new"), noError);
+  CloseFileRef(file);
+}
