@@ -145,3 +145,57 @@ TEST(ScreenBuffers, LockMoveAndPurgeTheirPixels) {
   EXPECT_FALSE(LockOffscreenPixels(map));
   DisposeScreenPixelBuffer(map);
 }
+
+TEST(UpdateOffscreenWorld, ChangesOnlyWhatDiffers) {
+  World world(8);
+  const auto update = [&](FourCharacterCode format, Rectangle rect, std::uint32_t flags = 0,
+                          ColorLookupTable** colors = nullptr) {
+    return UpdateOffscreenWorld(&world.port, format, &rect, colors, nullptr, flags);
+  };
+  DrawingPort* const first = world.port;
+  const std::uint8_t* const pixels = world.map().base;
+  EXPECT_EQ(update(8, bounds), 0u);
+  EXPECT_EQ(update(8, {5, 5, 25, 35}), 0u);  // elsewhere, the same pixels
+  EXPECT_EQ(world.map().bounds, (Rectangle{5, 5, 25, 35}));
+  EXPECT_EQ(world.port->portRect, world.device().rect);
+
+  ColorLookupTable** greys = GetColorTableResource(40);
+  EXPECT_EQ(update(8, {5, 5, 25, 35}, 0, greys), worldColorsChanged);
+  DisposeColorTable(greys);
+  EXPECT_EQ((*world.map().colorTable)->seed, 40u);
+  EXPECT_EQ((*world.device().inverseTable)->seed, 40u);
+  EXPECT_EQ(world.port, first);
+  EXPECT_EQ(world.map().base, pixels);
+
+  const auto error = [&](std::uint32_t answer) { return static_cast<std::int32_t>(answer); };
+  EXPECT_EQ(error(update(8, bounds, worldDither)), parameterError);
+  EXPECT_EQ(error(update(3, bounds)), depthError);
+  EXPECT_EQ(error(update(32, {0, 0, 1, 4096})), parameterError);
+  EXPECT_EQ(world.port, first);
+}
+
+TEST(UpdateOffscreenWorld, HandsTheDrawingStateToTheNewWorld) {
+  World world(8);
+  DrawingPort* before = GetCurrentPort(nullptr);
+  SetCurrentPortAndDevice(world.port, nullptr);
+  const RGBTriple red{0xFFFF, 0, 0};
+  SetForegroundRGB(&red);
+  SetPenSize(3, 5);
+  PixelPattern** pattern = NewPixelPattern();
+  SetPenPixelPattern(pattern);
+
+  const Rectangle larger{0, 0, 40, 60};
+  const std::uint32_t changes = UpdateOffscreenWorld(&world.port, 32, &larger, nullptr, nullptr, 0);
+  EXPECT_EQ(changes, worldRemade | worldRowBytesChanged | worldStretch | worldFormatChanged |
+                         worldColorsChanged);
+  EXPECT_EQ(GetCurrentPort(nullptr), world.port);
+  EXPECT_EQ(GetCurrentDevice(), GetOffscreenDevice(world.port));
+  EXPECT_EQ(world.map().bounds, larger);
+  EXPECT_EQ(world.port->foregroundColor, red);
+  EXPECT_EQ(world.port->foregroundValue, 0xFF0000u);
+  EXPECT_EQ(world.port->penSize, (PointVH{5, 3}));
+  EXPECT_EQ(world.port->penPixelPattern, pattern);
+  DisposePixelPattern(pattern);
+  EXPECT_EQ(world.port->penPixelPattern, nullptr);
+  SetCurrentPortAndDevice(before, nullptr);
+}
