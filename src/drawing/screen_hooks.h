@@ -6,6 +6,9 @@
 
 namespace lumenfold {
 
+struct PixelMapDescriptor;
+struct TransferRequest;
+
 /// Where an offscreen device's pixels come from: the caller's memory, a native bitmap, or fresh.
 struct OffscreenPixelSource {
   FourCharacterCode format;
@@ -39,6 +42,19 @@ struct ScreenHooks {
   void (*showColors)(std::int16_t start, std::int16_t last, ColorEntry* entries);
   /// A device was set up anew: its palette shows again.
   void (*restorePalette)(GraphicsDevice** device);
+
+  // For transfers; each of these may be null.
+  /// Direct access to the surface that a port draws into.
+  void (*beginAccess)(DrawingPort* port);
+  void (*endAccess)(DrawingPort* port);
+  /// Answers whether the window system has done the copy.
+  bool (*transferToWindow)(const TransferRequest& request);
+  /// Pixels that only the window system reaches, as canonical words; the row counts from the top of
+  /// the map's bounds, words from the row's beginning. Writing changes the bits of the mask.
+  void (*readWindowWords)(const PixelMapDescriptor& map, int row, int word, std::size_t count,
+                          std::uint32_t* words);
+  void (*writeWindowWord)(const PixelMapDescriptor& map, int row, int word, std::uint32_t value,
+                          std::uint32_t mask);
 };
 extern ScreenHooks screenHooks;
 

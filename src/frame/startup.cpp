@@ -9,6 +9,7 @@
 #include <iterator>
 #include <string_view>
 
+#include "blit/engine.h"
 #include "drawing/drawing_state.h"
 #include "frame/crash_cleanup.h"
 #include "frame/globals.h"
@@ -50,6 +51,7 @@ constexpr StartStep startSteps[] = {
     {"memory", run<startMemoryManager>},
     {"files", run<startFileManager>},
     {"drawing", run<startDrawing>, Failure::ends},
+    {"bit-transfer engine", run<startTransferEngine>},
     {"first port", run<startFirstPort>},
     {"timer and service threads", run<StartTimerAndServiceThreads>},
 };
@@ -65,6 +67,7 @@ constexpr StopStep stopSteps[] = {
     {"crash clean-up", removeCrashCleanup},
     {"timer and service threads", [] { StopTimerAndServiceThreads(); }},
     {"first port", stopFirstPort},
+    {"bit-transfer engine", stopTransferEngine},
     {"drawing", stopDrawing},
     {"files", stopFileManager},
     {"memory", stopMemoryManager},

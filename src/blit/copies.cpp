@@ -1,0 +1,267 @@
+#include "blit/copies.h"
+
+#include <algorithm>
+
+#include "blit/row_pipeline.h"
+#include "blit/transfer_colors.h"
+#include "drawing/devices.h"
+#include "drawing/mapping.h"
+
+namespace lumenfold {
+namespace {
+
+/// Where a destination row and column lie in the source's memory.
+struct SourcePlace {
+  explicit SourcePlace(const EngineContext& c)
+      : down(c.srcRect.top - c.srcMap.bounds.top - c.dstRect.top),
+        right(c.srcRect.left - c.srcMap.bounds.left - c.dstRect.left) {}
+  int down, right;
+};
+
+/// Source rows of the destination's depth, shifted so that they line up with its words.
+class CopiedRows : public RowSource {
+ public:
+  explicit CopiedRows(const EngineContext& context)
+      : RowSource(context.dstMap.grid()), rows_(context.srcPixels), place_(context) {
+    firstBit_ = (place_.right + grid_.left) * (1 << grid_.depthShift);
+  }
+
+  void words(int row, ColumnSpan span, std::uint32_t* out) override {
+    const int first = grid_.wordOf(span.left);
+    const auto count = static_cast<std::size_t>(grid_.wordsEnd(span.right) - first);
+    const int bit = first * 32 + firstBit_, shift = bit & 31;
+    if (shift == 0) return rows_.read(row + place_.down, bit >> 5, count, out);
+    values_.resize(count + 1);
+    rows_.read(row + place_.down, bit >> 5, count + 1, values_.data());
+    const std::uint32_t* const from = values_.data();
+    for (std::size_t i = 0; i < count; ++i) out[i] = from[i] << shift | from[i + 1] >> (32 - shift);
+  }
+
+  void pixels(int row, ColumnSpan span, std::uint32_t* out) override {
+    const auto count = static_cast<std::size_t>(span.right - span.left);
+    packed_.resize(static_cast<std::size_t>(grid_.wordsEnd(span.right) - grid_.wordOf(span.left)));
+    words(row, span, packed_.data());
+    unpackPixels(grid_.depthShift, packed_.data(),
+                 (grid_.bitOf(span.left) & 31) >> grid_.depthShift, count, out);
+  }
+
+ private:
+  PixelRows rows_;
+  SourcePlace place_;
+  int firstBit_;  // of the source, under the first bit of a destination row
+  std::vector<std::uint32_t> packed_;
+};
+
+/// The same with a colour for each index.
+class CopiedColors : public CopiedRows {
+ public:
+  explicit CopiedColors(const EngineContext& context, int colorBits)
+      : CopiedRows(context), colors_(packedColorsOfIndices(context.dstMap, colorBits)) {
+    lookup_.table = colors_.data();
+  }
+  void pixels(int row, ColumnSpan span, std::uint32_t* out) override {
+    CopiedRows::pixels(row, span, out);
+    translateIndices(lookup_, out, static_cast<std::size_t>(span.right - span.left));
+  }
+
+ private:
+  IndexTable colors_;
+  ColorLookup lookup_;
+};
+
+std::int32_t copyWithOperator(EngineContext& context) {
+  const TransferOperator chosen = chooseTransferOperator(context, sourceTraitsOf(context));
+  const auto paint = [&](RowSource&& source) {
+    RowPainter painter(context, source, chosen);
+    paintRows(context, painter);
+  };
+  if (chosen.unit == WorkingUnit::colors) {
+    paint(CopiedColors(context, chosen.constants.width));
+  } else {
+    paint(CopiedRows(context));
+  }
+  return 0;
+}
+
+/// Whole pixels as they lie in memory, for equal formats of whole bytes.
+std::int32_t copyBytes(EngineContext& context) {
+  const SourcePlace place(context);
+  const WordGrid grid = context.dstMap.grid();
+  const int sourceBits = (place.right + grid.left) << grid.depthShift;
+  const auto copySpan = [&](int row, const ColumnSpan& span) {
+    const int left = grid.bitOf(span.left), right = grid.bitOf(span.right);
+    std::uint8_t* const to = context.dstPixels.bytes(row - context.dstMap.bounds.top, left, right);
+    const std::uint8_t* const from =
+        context.srcPixels.bytes(row + place.down, left + sourceBits, right + sourceBits);
+    std::memmove(to, from, context.dstPixels.byteCount(right - left));
+  };
+  forEachClippedRow(context, [&](int row, std::span<const ColumnSpan> spans) {
+    // Upward means behind the source: the last span is then the one that others don't need.
+    if (context.rowDirection > 0) {
+      for (const ColumnSpan& span : spans) copySpan(row, span);
+    } else {
+      for (std::size_t i = spans.size(); i-- > 0;) copySpan(row, spans[i]);
+    }
+  });
+  return 0;
+}
+
+bool liesInMemory(const PixelRows& rows, const PixelMapDescriptor& map, const Rectangle& r) {
+  const WordGrid grid = map.grid();
+  const int left = grid.bitOf(r.left), right = grid.bitOf(r.right);
+  return contains(map.bounds, r) && rows.bytes(r.top - map.bounds.top, left, right) &&
+         rows.bytes(r.bottom - 1 - map.bounds.top, left, right);
+}
+
+bool isPlainCopy(const EngineContext& context) {
+  return context.mode == sourceCopy && !context.colorize;
+}
+
+std::uint32_t chooseCopyLoop(EngineContext& context) {
+  constexpr int bytePixels = 3;
+  const bool asBytes = isPlainCopy(context) && context.dstMap.depthShift >= bytePixels &&
+                       context.srcPixels.sameFormat(context.dstPixels) &&
+                       liesInMemory(context.srcPixels, context.srcMap, context.srcRect) &&
+                       liesInMemory(context.dstPixels, context.dstMap, context.dstRect);
+  context.loopRoutine = asBytes ? copyBytes : copyWithOperator;
+  return 1;
+}
+
+// ---- With a change of depth or colours ---------------------------------------------------------
+
+/// Source rows of any depth, converted pixel by pixel.
+class ConvertedRows : public RowSource {
+ public:
+  ConvertedRows(const EngineContext& context, ConvertPixels convert, const ColorLookup& lookup)
+      : RowSource(context.dstMap.grid()),
+        rows_(context.srcPixels),
+        place_(context),
+        sourceGrid_{0, context.srcMap.depthShift},
+        convert_(convert),
+        lookup_(lookup) {}
+
+  void pixels(int row, ColumnSpan span, std::uint32_t* out) override {
+    const int left = span.left + place_.right, right = span.right + place_.right;
+    const int first = sourceGrid_.wordOf(left);
+    const auto words = static_cast<std::size_t>(sourceGrid_.wordsEnd(right) - first);
+    const auto count = static_cast<std::size_t>(right - left);
+    if (sourceGrid_.depthShift == 5) {
+      rows_.read(row + place_.down, first, words, out);
+    } else {
+      packed_.resize(words);
+      rows_.read(row + place_.down, first, words, packed_.data());
+      unpackPixels(sourceGrid_.depthShift, packed_.data(),
+                   (sourceGrid_.bitOf(left) & 31) >> sourceGrid_.depthShift, count, out);
+    }
+    if (convert_) convert_(lookup_, out, count);
+  }
+
+ private:
+  PixelRows rows_;
+  SourcePlace place_;
+  WordGrid sourceGrid_;
+  ConvertPixels convert_;
+  ColorLookup lookup_;
+  std::vector<std::uint32_t> packed_;
+};
+
+/// How the pixels of a direct source become what the operator takes.
+ConvertPixels directConversion(const EngineContext& context, const TransferOperator& chosen,
+                               const ColorLookup& lookup) {
+  const bool narrow = context.srcMap.depthShift == 4;
+  const auto either = [narrow](ConvertPixels five, ConvertPixels eight) {
+    return narrow ? five : eight;
+  };
+  const bool onColors = chosen.unit == WorkingUnit::colors;
+  if (context.deviceHasSearch) {
+    return onColors ? either(matchColorByDevice<5>, matchColorByDevice<8>)
+                    : either(matchByDevice<5>, matchByDevice<8>);
+  }
+  if (context.dstMap.depthShift == 4) return reduce8To5;
+  if (context.dstMap.depthShift == 5) return expand5To8;
+  if (context.dstMap.depthShift == 0 && seedOf(context.dstMap.colorTable) == blackAndWhiteSeed) {
+    return onColors ? either(thresholdColor<5>, thresholdColor<8>)
+                    : either(thresholdBit<5>, thresholdBit<8>);
+  }
+  if (onColors) return nullptr;
+  if (lookup.greyLevels && !chosen.combine) return either(nearestGrey<5>, nearestGrey<8>);
+  return either(nearestIndex<5>, nearestIndex<8>);
+}
+
+std::int32_t convertRows(EngineContext& context) {
+  const TransferOperator chosen = chooseTransferOperator(context, sourceTraitsOf(context));
+  ColorLookup lookup = inverseLookup(currentDevice());
+  IndexTable colors;
+  if (chosen.unit == WorkingUnit::colors) {
+    colors = packedColorsOfIndices(context.dstMap, chosen.constants.width);
+    lookup.indexColors = colors.data();
+  }
+  ConvertPixels convert = translateIndices;
+  IndexTable translation;
+  if (context.srcMap.isIndexed()) {
+    translation = context.translationTable;
+    if (chosen.unit == WorkingUnit::colors)
+      for (std::uint32_t& value : translation) value = colors[value & 0xFF];
+    lookup.table = translation.data();
+  } else {
+    convert = directConversion(context, chosen, lookup);
+  }
+  ConvertedRows source(context, convert, lookup);
+  RowPainter painter(context, source, chosen);
+  paintRows(context, painter);
+  return 0;
+}
+
+std::uint32_t chooseConvertLoop(EngineContext& context) {
+  context.loopRoutine = convertRows;
+  return 1;
+}
+
+void prepareRows(EngineContext& context) {
+  setRowGeometry(context, context.dstRect);
+  const int source = context.srcMap.grid().bitOf(context.srcRect.left);
+  const int destination = context.dstMap.grid().bitOf(context.dstRect.left);
+  context.alignShift = static_cast<std::uint32_t>(destination - source) & 31;
+  chooseRowDirection(context);
+}
+
+}  // namespace
+
+void chooseRowDirection(EngineContext& context) {
+  const PixelRows& from = context.srcPixels;
+  const PixelRows& to = context.dstPixels;
+  const bool shared =
+      from.begin() == to.begin() || (from.begin() < to.end() && to.begin() < from.end());
+  if (!shared || context.srcMap.depthShift != context.dstMap.depthShift) return;
+  const auto offset = [&](const PixelMapDescriptor& map, const Rectangle& r) {
+    return map.base + std::ptrdiff_t{r.top - map.bounds.top} * map.rowBytes +
+           (map.grid().bitOf(r.left) >> 3);
+  };
+  if (offset(context.dstMap, context.dstRect) <= offset(context.srcMap, context.srcRect)) return;
+  context.topRow = context.dstRect.bottom - 1;
+  context.bottomRow = context.dstRect.top - 1;
+  context.rowDirection = -1;
+}
+
+std::int32_t setupSameDepthCopy(EngineContext& context) {
+  prepareRows(context);
+  return runEngineFamily(context, sameDepthCopyFamily);
+}
+
+std::int32_t setupDirectionalCopy(EngineContext& context) {
+  prepareRows(context);
+  return runEngineFamily(context, directionalCopyFamily);
+}
+
+std::int32_t setupDepthConvert(EngineContext& context) {
+  prepareRows(context);
+  return runEngineFamily(context, depthConvertFamily);
+}
+
+void installCopyChoosers() {
+  setBuiltInChooser(sameDepthCopyFamily, chooseCopyLoop);
+  setBuiltInChooser(directionalCopyFamily, chooseCopyLoop);
+  setBuiltInChooser(depthConvertFamily, chooseConvertLoop);
+}
+
+}  // namespace lumenfold

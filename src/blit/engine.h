@@ -1,0 +1,9 @@
+// Start and end of the bit-transfer engine.
+#pragma once
+
+namespace lumenfold {
+
+void startTransferEngine();
+void stopTransferEngine();
+
+}  // namespace lumenfold

@@ -1,0 +1,98 @@
+#include "blit/engine_context.h"
+
+#include <lumenfold/memory.h>
+
+#include <algorithm>
+#include <bit>
+
+#include "drawing/devices.h"
+#include "drawing/drawing_state.h"
+#include "drawing/ports.h"
+#include "drawing/rectangles.h"
+
+namespace lumenfold {
+
+static void takePixelMap(PixelMapDescriptor& to, const PixelMap& map) {
+  to.base = map.base;
+  to.rowBytes = map.rowBytes & ~pixelMapFlag;
+  to.version = map.storage;
+  to.pixelType = map.pixelType;
+  to.pixelSize = map.pixelSize;
+  to.componentCount = map.componentCount;
+  to.componentSize = map.componentSize;
+  to.colorTable = map.colorTable;
+  to.pixelFormat = map.format;
+  to.deviceLink = map.link;
+  const bool managed = map.storage != unmanagedStorage;
+  if (managed && map.storage & handleStorage) {
+    to.storage = reinterpret_cast<Handle>(map.base);
+    to.base = static_cast<std::uint8_t*>(*to.storage);
+  } else if (managed && map.storage == lockedStorage) {
+    to.storage = HandleFromBlockPointer(map.base);
+  }
+  // Rows too long for their field have their length in the format's.
+  if (managed && map.storage & 0x4000) to.rowBytes = static_cast<std::int32_t>(map.format & 0x7FFF);
+}
+
+PixelMapDescriptor describePixels(const BitmapRecord* any, GraphicsDevice** device) {
+  const BitmapRecord& given = *resolvePortBitmap(any);
+  PixelMapDescriptor to{};
+  to.isPixelMap = isPixelMap(given);
+  to.givenTopLeft = {given.bounds.top, given.bounds.left};
+  to.bounds = given.bounds;
+  to.isScreen = given.base == globals().screenBase;
+  if (to.isScreen) {
+    const PixelMap& screen = **(*(device ? device : currentDevice()))->map;
+    takePixelMap(to, screen);
+    if (!isEmpty(given.bounds)) {
+      const auto moved = [](int edge, int by) { return static_cast<std::int16_t>(edge + by); };
+      to.bounds = {moved(screen.bounds.top, given.bounds.top),
+                   moved(screen.bounds.left, given.bounds.left),
+                   moved(screen.bounds.bottom, given.bounds.top),
+                   moved(screen.bounds.right, given.bounds.left)};
+    }
+  } else if (to.isPixelMap) {
+    takePixelMap(to, static_cast<const PixelMap&>(given));
+  } else {
+    to.base = given.base;
+    to.rowBytes = given.rowBytes;
+    to.pixelSize = to.componentCount = to.componentSize = 1;
+    to.colorTable = drawingState().blackAndWhite;
+  }
+  if (to.pixelFormat == 24 || to.pixelFormat == pixelFormat::bgr24) {
+    to.pixelSize = 32;
+    to.rowBytes *= 2;
+  }
+  const auto size = static_cast<std::uint32_t>(to.pixelSize);
+  to.depthShift = std::has_single_bit(size) && size <= 32 ? std::countr_zero(size) : 0;
+  return to;
+}
+
+PixelRows pixelRowsOf(const PixelMapDescriptor& map) {
+  if (map.needsWindowSystem()) return PixelRows(map);
+  const bool packed = map.pixelFormat == 24 || map.pixelFormat == pixelFormat::bgr24;
+  const std::ptrdiff_t rowBytes = packed ? map.rowBytes / 2 : map.rowBytes;
+  std::ptrdiff_t byteCount = rowBytes * heightOf(map.bounds);
+  if (map.storage) byteCount = std::min<std::ptrdiff_t>(byteCount, GetHandleLength(map.storage));
+  return {map.base, rowBytes, byteCount, map.pixelFormat, 1 << map.depthShift};
+}
+
+void setRowGeometry(EngineContext& context, const Rectangle& covered) {
+  const WordGrid grid = context.dstMap.grid();
+  const int left = grid.bitOf(covered.left), right = grid.bitOf(covered.right);
+  context.firstLongH = grid.left + ((left & ~31) >> grid.depthShift);
+  context.middleLongs = (right >> 5) - (left >> 5);
+  context.leftMask = ~0u >> (left & 31);
+  context.rightMask = ~(~0u >> (right & 31));
+  if (context.middleLongs == 0) {
+    context.leftMask &= context.rightMask;
+    context.rightMask = 0;
+  }
+  context.widthPixels = widthOf(covered);
+  context.rowCount = heightOf(covered);
+  context.topRow = covered.top;
+  context.bottomRow = covered.bottom;
+  context.rowDirection = 1;
+}
+
+}  // namespace lumenfold

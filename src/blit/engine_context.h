@@ -1,0 +1,108 @@
+// The working record of one transfer or shape: what family set-ups, choosers and loops are given.
+#pragma once
+
+#include <lumenfold/devices.h>
+#include <lumenfold/transfers.h>
+
+#include <array>
+
+#include "blit/pixel_rows.h"
+#include "drawing/region_scan.h"
+
+namespace lumenfold {
+
+/// A bitmap, pixel map or port described alike. Packed pixels of 24 bits count as pixels of 32 bits
+/// in rows of twice the bytes; PixelRows knows where they lie.
+struct PixelMapDescriptor {
+  std::uint8_t* base;
+  std::int32_t rowBytes;
+  Rectangle bounds;
+  std::int32_t version, pixelType, pixelSize, componentCount, componentSize;
+  ColorLookupTable** colorTable;
+  int depthShift;  // log2 of the pixel size
+  bool isPixelMap, isScreen;
+  PointVH givenTopLeft;  // of the caller's bounds, before the screen's took their place
+  FourCharacterCode pixelFormat;
+  PixelMapLink** deviceLink;
+  Handle storage;  // the handle that holds the pixels, when one does
+
+  bool isIndexed() const { return depthShift < 4; }
+  /// Pixels that only the window system reaches.
+  bool needsWindowSystem() const {
+    return deviceLink && (*deviceLink)->flags & linkNeedsWindowSystem;
+  }
+  WordGrid grid() const { return {bounds.left, depthShift}; }
+};
+
+/// The device describes the screen; null is the current one.
+PixelMapDescriptor describePixels(const BitmapRecord* any, GraphicsDevice** device = nullptr);
+/// The description must outlive them.
+PixelRows pixelRowsOf(const PixelMapDescriptor& map);
+
+/// One value for each index of up to 8 bits.
+using IndexTable = std::array<std::uint32_t, 256>;
+
+struct EngineContext;
+/// Draws; what it answers is for whoever chose it.
+using EngineLoop = std::int32_t (*)(EngineContext&);
+
+struct EngineContext {
+  DrawingPort* port;
+  bool isColorPort;
+  std::int32_t mode;                     // prepared for the destination; patterns may rewrite it
+  std::int32_t requestedMode;            // shapes: before that
+  bool colorize;                         // the mode colours the source: not plain black on white
+  std::uint32_t forePixels, backPixels;  // pixel values, repeated over 32 bits
+  RGBTriple foreRGB, backRGB;
+  RGBTriple operationWeights;     // of the arithmetic modes, each at least 1
+  std::uint32_t highlightPixels;  // repeated over 32 bits
+
+  PixelMapDescriptor srcMap, dstMap, maskMap;
+  Rectangle srcRect, dstRect, maskRect;
+  Rectangle srcRectGiven, dstRectGiven, maskRectGiven;
+  Rectangle clipRect;  // what can change: dstRect within the boxes of all regions
+
+  /// The port's visible and clip region when it is drawn into, then the request's; some are null.
+  ScanRegion** regions[5];
+  int regionKind;  // 0: clipRect is all there is to clip by
+  bool hasMask;    // a one-bit mask bitmap takes part
+
+  bool translateColors;  // source pixels pass the translation table
+  bool colorizeOneBit;   // a one-bit source in a colouring mode on deeper pixels
+  std::uint32_t extraWord;
+  bool deviceHasSearch;  // clients match the current device's colours
+  IndexTable translationTable;
+
+  // The rows, as words of the destination; filled before the chooser runs
+  std::int32_t firstLongH;            // column where the first word begins
+  std::uint32_t leftMask, rightMask;  // bits of the first and last word that may change
+  std::int32_t widthPixels, rowCount;
+  std::int32_t middleLongs;                      // words after the first
+  std::int32_t topRow, bottomRow, rowDirection;  // first row, where to stop, 1 down or -1 up
+  std::uint32_t alignShift;  // how far source bits move right to line up with the destination's
+
+  PixelRows srcPixels, dstPixels;
+  EngineLoop loopRoutine;        // stored by the chooser that accepts
+  std::uint32_t finishArgument;  // for its finish routine
+
+  bool isMasked() const { return regionKind != 0 || hasMask; }
+};
+
+/// Fills the fields about the destination's words from the rectangle that the rows cover.
+void setRowGeometry(EngineContext& context, const Rectangle& covered);
+
+/// A copy to be done. The records that it names are the caller's, of any kind that a client may
+/// pass as a bitmap.
+struct TransferRequest {
+  const BitmapRecord* source;
+  const BitmapRecord* mask;
+  const BitmapRecord* destination;
+  Rectangle sourceRect, maskRect, destinationRect;
+  std::int32_t mode;
+  ScanRegion** regions[3];  // clip as well; null ones are wide open
+  bool throughPort;         // the port's bits procedure may want to do it
+  std::uint16_t extraWord;
+  bool plainColors;  // black on white, whatever the port's colours
+};
+
+}  // namespace lumenfold

@@ -1,0 +1,206 @@
+#include "blit/family_table.h"
+
+#include <lumenfold/memory.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "drawing/drawing_state.h"
+
+namespace lumenfold {
+namespace {
+
+constexpr std::int32_t refused = -1;
+
+struct ChooserEntry {
+  EngineChooser chooser;
+  EngineFinish finish;
+  Word clientData;
+};
+
+struct FamilyTable {
+  std::vector<ChooserEntry> chains[engineFamilyCount];
+  std::size_t capacity = engineFamilyCount;  // grows and shrinks as one block would
+  bool enabled = true;
+  EngineFinish pendingFinish = nullptr;
+  Word currentClientData = 0;
+  bool clientAccepts = false;
+  EngineClientRecord* clients = nullptr;
+
+  std::size_t entryCount() const {
+    std::size_t count = 0;
+    for (const auto& chain : chains) count += chain.size();
+    return count;
+  }
+};
+FamilyTable table;
+EngineChooser builtInChoosers[engineFamilyCount];
+
+std::uint32_t chooseBuiltIn(EngineContext& context, EngineFamily family) {
+  if (!builtInChoosers[family]) return 0;
+  return builtInChoosers[family](context);
+}
+
+/// The chooser of every client routine.
+std::uint32_t runClientChooser(EngineContext& context) {
+  table.clientAccepts = true;
+  reinterpret_cast<EngineClientRoutine>(table.currentClientData)(context);
+  return table.clientAccepts;
+}
+
+std::int32_t install(Word family, ChooserEntry entry) {
+  if (!table.enabled || family < 0 || family >= engineFamilyCount) return refused;
+  const std::size_t count = table.entryCount();
+  if (count == table.capacity) table.capacity = count + engineFamilyCount;
+  auto& chain = table.chains[family];
+  chain.insert(chain.begin(), entry);
+  return 0;
+}
+
+std::int32_t remove(Word family, EngineChooser chooser) {
+  if (!table.enabled || family < 0 || family >= engineFamilyCount) return refused;
+  auto& chain = table.chains[family];
+  const auto found = std::ranges::find(chain, chooser, &ChooserEntry::chooser);
+  // The built-in chooser stays: without it a chain would have no end.
+  if (found == chain.end() || chain.size() == 1) return refused;
+  chain.erase(found);
+  if (const std::size_t count = table.entryCount(); table.capacity - count >= engineFamilyCount)
+    table.capacity = count;
+  return 0;
+}
+
+std::int32_t enableClientChoice(bool enable) {
+  if (table.enabled == enable) return refused;
+  table.enabled = enable;
+  for (auto& chain : table.chains) std::swap(chain.front(), chain.back());
+  return 0;
+}
+
+Rectangle rectangleOf(Word topLeft, Word bottomRight) {
+  const auto point = [](Word packed) { return fromWord<PointVH>(packed); };
+  return {point(topLeft).v, point(topLeft).h, point(bottomRight).v, point(bottomRight).h};
+}
+
+std::int32_t createClient(EngineControlBlock& block) {
+  auto& words = block.words;
+  words[4] = words[5] = 0;
+  auto* client = static_cast<EngineClientRecord*>(AllocatePointer(sizeof(EngineClientRecord)));
+  if (!client) {
+    setDrawingError(GetMemoryErrorWord());
+    return refused;
+  }
+  *client = {reinterpret_cast<ScreenWatcher>(words[0]), rectangleOf(words[2], words[3]),
+             table.clients, words[1]};
+  table.clients = client;
+  words[4] = reinterpret_cast<Word>(&client->rectangle);
+  words[5] = reinterpret_cast<Word>(client);
+  return 0;
+}
+
+std::int32_t deleteClient(EngineControlBlock& block) {
+  auto* const client = reinterpret_cast<EngineClientRecord*>(block.words[5]);
+  EngineClientRecord** link = &table.clients;
+  while (*link && *link != client) link = &(*link)->next;
+  if (!*link) return refused;
+  *link = client->next;
+  DisposePointerBlock(client);
+  block.words[4] = 0;
+  return 0;
+}
+
+template <EngineFamily Family>
+constexpr ChooserEntry builtIn{
+    [](EngineContext& context) { return chooseBuiltIn(context, Family); }, nullptr, 0};
+
+template <std::size_t... I>
+void fillWithBuiltIns(std::index_sequence<I...>) {
+  ((table.chains[I] = {builtIn<static_cast<EngineFamily>(I)>}), ...);
+}
+
+}  // namespace
+
+void setBuiltInChooser(EngineFamily family, EngineChooser chooser) {
+  builtInChoosers[family] = chooser;
+}
+
+void startEngineFamilies() {
+  table = {};
+  fillWithBuiltIns(std::make_index_sequence<engineFamilyCount>());
+}
+
+void stopEngineFamilies() { table = {}; }
+
+EngineFinish callEngineFamilyChooser(EngineContext& context, EngineFamily family) {
+  context.loopRoutine = nullptr;
+  const auto& chain = table.chains[family];
+  for (std::size_t i = 0; i < chain.size(); ++i) {
+    const ChooserEntry entry = chain[i];  // a chooser may install or remove others
+    table.currentClientData = entry.clientData;
+    if (entry.chooser(context)) return table.pendingFinish = entry.finish;
+  }
+  return table.pendingFinish = nullptr;
+}
+
+void runEngineFinish(std::uint32_t argument) {
+  while (table.pendingFinish && table.pendingFinish(argument) == 0) {
+  }
+  table.pendingFinish = nullptr;
+}
+
+std::int32_t runEngineFamily(EngineContext& context, EngineFamily family) {
+  callEngineFamilyChooser(context, family);
+  return context.loopRoutine ? context.loopRoutine(context) : 0;
+}
+
+void declineClientChoice() { table.clientAccepts = false; }
+
+void notifyScreenWatchers(const Rectangle& drawn) {
+  for (const EngineClientRecord* each = table.clients; each;) {
+    const EngineClientRecord client = *each;  // the routine may delete it
+    each = client.next;
+    const Rectangle& r = client.rectangle;
+    if (r.left < drawn.right && r.right > drawn.left && drawn.top < r.bottom &&
+        r.top < drawn.bottom)
+      client.routine(drawn.left, drawn.top, drawn.right, drawn.bottom, client.clientValue);
+  }
+}
+
+std::int32_t engineFamilyControl(EngineControl selector, EngineControlBlock* block) {
+  if (selector == EngineControl::enableClientChoice) return enableClientChoice(block != nullptr);
+  if (!block || selector > EngineControl::enableClientChoice) return refused;
+  auto& words = block->words;
+  switch (selector) {
+    case EngineControl::version:
+      words[0] = 256;
+      return 0;
+    case EngineControl::defaultRoutine:
+      words[1] = reinterpret_cast<Word>(&declineClientChoice);
+      return 0;
+    case EngineControl::installRoutine:
+      if (words[1] != reinterpret_cast<Word>(&declineClientChoice))
+        return install(words[2], {runClientChooser, nullptr, words[1]});
+      if (!table.enabled || words[2] < 0 || words[2] >= engineFamilyCount) return refused;
+      while (remove(words[2], runClientChooser) == 0) {
+      }
+      return 0;
+    case EngineControl::createClient:
+      return createClient(*block);
+    case EngineControl::deleteClient:
+      return deleteClient(*block);
+    case EngineControl::moveClient:
+      reinterpret_cast<EngineClientRecord*>(words[5])->rectangle = rectangleOf(words[2], words[3]);
+      return 0;
+    case EngineControl::installChooser:
+      return install(words[2], {reinterpret_cast<EngineChooser>(words[0]),
+                                reinterpret_cast<EngineFinish>(words[1]), 0});
+    case EngineControl::removeChooser:
+      return remove(words[2], reinterpret_cast<EngineChooser>(words[0]));
+    default:
+      return refused;
+  }
+}
+
+std::size_t engineFamilyEntries(EngineFamily family) { return table.chains[family].size(); }
+std::size_t engineFamilyCapacity() { return table.capacity; }
+
+}  // namespace lumenfold

@@ -1,0 +1,123 @@
+#include "blit/row_pipeline.h"
+
+#include <algorithm>
+
+#include "blit/transfer_colors.h"
+#include "drawing/devices.h"
+#include "drawing/rectangles.h"
+
+namespace lumenfold {
+
+void RowSource::words(int row, ColumnSpan span, std::uint32_t* out) {
+  const auto count = static_cast<std::size_t>(span.right - span.left);
+  if (grid_.depthShift == 5) return pixels(row, span, out);
+  values_.resize(count);
+  pixels(row, span, values_.data());
+  packPixels(grid_.depthShift, values_.data(), count,
+             (grid_.bitOf(span.left) & 31) >> grid_.depthShift, out);
+}
+
+RowPainter::RowPainter(const EngineContext& context, RowSource& source,
+                       const TransferOperator& chosen)
+    : destination_(context.dstPixels),
+      grid_(context.dstMap.grid()),
+      top_(context.dstMap.bounds.top),
+      source_(source),
+      operator_(chosen) {
+  const auto words = static_cast<std::size_t>(grid_.wordsEnd(context.clipRect.right) -
+                                              grid_.wordOf(context.clipRect.left));
+  const auto columns = static_cast<std::size_t>(widthOf(context.clipRect));
+  sourceWords_.resize(std::max(words, chosen.unit == WorkingUnit::words ? 0 : columns) + 1);
+  if (chosen.combine) destinationWords_.resize(words + 1);
+  if (chosen.combine && chosen.unit != WorkingUnit::words) destinationValues_.resize(columns);
+  if (chosen.unit != WorkingUnit::colors) return;
+  const int colorBits = chosen.constants.width;
+  indexColors_ = packedColorsOfIndices(context.dstMap, colorBits);
+  lookup_ = inverseLookup(currentDevice());
+  lookup_.table = indexColors_.data();
+  const bool blackAndWhite =
+      grid_.depthShift == 0 && seedOf(context.dstMap.colorTable) == blackAndWhiteSeed;
+  if (blackAndWhite && !context.srcMap.isIndexed()) {
+    toIndex_ = colorBits == 5 ? thresholdBit<5> : thresholdBit<8>;
+  } else {
+    toIndex_ = colorBits == 5 ? nearestIndex<5> : nearestIndex<8>;
+  }
+}
+
+void RowPainter::combineWords(int row, ColumnSpan span, std::uint32_t* words) {
+  if (!operator_.combine) return;
+  const int first = grid_.wordOf(span.left);
+  const auto count = static_cast<std::size_t>(grid_.wordsEnd(span.right) - first);
+  destination_.read(row - top_, first, count, destinationWords_.data());
+  operator_.combine(operator_.constants, words, destinationWords_.data(), count);
+}
+
+/// The values become canonical words of the destination, in destinationWords_.
+void RowPainter::combinePixels(int row, ColumnSpan span, std::uint32_t* values) {
+  const int first = grid_.wordOf(span.left);
+  const auto words = static_cast<std::size_t>(grid_.wordsEnd(span.right) - first);
+  const auto count = static_cast<std::size_t>(span.right - span.left);
+  const int firstPixel = (grid_.bitOf(span.left) & 31) >> grid_.depthShift;
+  destination_.read(row - top_, first, words, destinationWords_.data());
+  unpackPixels(grid_.depthShift, destinationWords_.data(), firstPixel, count,
+               destinationValues_.data());
+  const bool onColors = operator_.unit == WorkingUnit::colors;
+  if (onColors) translateIndices(lookup_, destinationValues_.data(), count);
+  operator_.combine(operator_.constants, values, destinationValues_.data(), count);
+  if (onColors) toIndex_(lookup_, values, count);
+  packPixels(grid_.depthShift, values, count, firstPixel, destinationWords_.data());
+}
+
+void RowPainter::store(int row, ColumnSpan span, const std::uint32_t* words) const {
+  const int left = grid_.bitOf(span.left), right = grid_.bitOf(span.right);
+  int first = left >> 5;
+  const int last = right >> 5;
+  const std::uint32_t leftMask = ~0u >> (left & 31), rightMask = ~(~0u >> (right & 31));
+  const int y = row - top_;
+  if (first == last) return destination_.write(y, first, *words, leftMask & rightMask);
+  if (leftMask != ~0u) destination_.write(y, first++, *words++, leftMask);
+  destination_.write(y, first, static_cast<std::size_t>(last - first), words);
+  if (rightMask != 0) destination_.write(y, last, words[last - first], rightMask);
+}
+
+void RowPainter::paint(int row, std::span<const ColumnSpan> spans) {
+  // Spans that share a word, or nearly, are worked as one.
+  constexpr int smallGap = 8;
+  ranges_.clear();
+  for (const ColumnSpan& span : spans) {
+    if (!ranges_.empty() &&
+        grid_.wordOf(span.left) - grid_.wordsEnd(ranges_.back().right) < smallGap) {
+      ranges_.back().right = span.right;
+    } else {
+      ranges_.push_back(span);
+    }
+  }
+  const bool onWords = operator_.unit == WorkingUnit::words;
+  const int firstWord = grid_.wordOf(spans.front().left), firstColumn = spans.front().left;
+  const auto valuesOf = [&](const ColumnSpan& range) {
+    return sourceWords_.data() +
+           (onWords ? grid_.wordOf(range.left) - firstWord : range.left - firstColumn);
+  };
+  for (const ColumnSpan& range : ranges_) {
+    if (onWords) {
+      source_.words(row, range, valuesOf(range));
+    } else {
+      source_.pixels(row, range, valuesOf(range));
+    }
+  }
+  const ColumnSpan* span = spans.data();
+  const ColumnSpan* const end = span + spans.size();
+  for (const ColumnSpan& range : ranges_) {
+    const std::uint32_t* words = valuesOf(range);
+    if (onWords) {
+      combineWords(row, range, valuesOf(range));
+    } else {
+      combinePixels(row, range, valuesOf(range));
+      words = destinationWords_.data();
+    }
+    for (; span != end && span->left < range.right; ++span)
+      store(row, *span, words + (grid_.wordOf(span->left) - grid_.wordOf(range.left)));
+  }
+}
+
+}  // namespace lumenfold

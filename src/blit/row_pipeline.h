@@ -1,0 +1,77 @@
+// How every transfer and fill draws a row: a source gives the pixels, an operator combines them
+// with those of the destination, and what lies in the row's spans is stored.
+//
+//   RowPainter painter(context, source, chooseTransferOperator(context, traits));
+//   paintRows(context, painter);                                    // the clip rectangle, clipped
+//   painter.paint(row, spans);                                      // or spans of one's own
+//
+// All columns and rows are the destination's coordinates.
+#pragma once
+
+#include <vector>
+
+#include "blit/row_clip.h"
+#include "blit/transfer_operators.h"
+
+namespace lumenfold {
+
+/// Gives the pixels that a row is to be combined with. The span asked for is never empty.
+class RowSource {
+ public:
+  explicit RowSource(const WordGrid& destination) : grid_(destination) {}
+  virtual ~RowSource() = default;
+
+  /// A value for each column: a pixel value of the destination's depth, or a colour when the
+  /// operator works on colours.
+  virtual void pixels(int row, ColumnSpan span, std::uint32_t* out) = 0;
+
+  /// Canonical words of the destination, from the one that holds the first column to the one that
+  /// holds the last. Their bits outside the span may be anything.
+  virtual void words(int row, ColumnSpan span, std::uint32_t* out);
+
+ protected:
+  WordGrid grid_;
+  std::vector<std::uint32_t> values_;
+};
+
+class RowPainter {
+ public:
+  RowPainter(const EngineContext& context, RowSource& source, const TransferOperator& chosen);
+
+  /// Reads the source for all spans before it writes any, so that they may overlap it.
+  void paint(int row, std::span<const ColumnSpan> spans);
+
+ private:
+  void combineWords(int row, ColumnSpan span, std::uint32_t* words);
+  void combinePixels(int row, ColumnSpan span, std::uint32_t* values);
+  void store(int row, ColumnSpan span, const std::uint32_t* words) const;
+
+  PixelRows destination_;
+  WordGrid grid_;
+  int top_;
+  RowSource& source_;
+  TransferOperator operator_;
+
+  // For operators on colours
+  IndexTable indexColors_;
+  ColorLookup lookup_;
+  ConvertPixels toIndex_ = nullptr;
+
+  std::vector<ColumnSpan> ranges_;  // spans with small gaps between them, taken together
+  std::vector<std::uint32_t> sourceWords_, destinationWords_, destinationValues_;
+};
+
+/// Rows of the context's clip rectangle, from topRow to bottomRow in rowDirection.
+template <typename PaintRow>
+void forEachClippedRow(const EngineContext& context, PaintRow paintRow) {
+  RowClip clip(context);
+  for (int row = context.topRow; row != context.bottomRow; row += context.rowDirection)
+    if (const auto spans = clip.spansOf(row); !spans.empty()) paintRow(row, spans);
+}
+
+inline void paintRows(const EngineContext& context, RowPainter& painter) {
+  forEachClippedRow(context,
+                    [&](int row, std::span<const ColumnSpan> spans) { painter.paint(row, spans); });
+}
+
+}  // namespace lumenfold
