@@ -7,10 +7,6 @@
 
 #include <atomic>
 
-namespace lumenfold {
-struct TransformMatrix;
-}
-
 namespace lumenfold::hooks {
 
 /// The Movie Toolbox's error word, cleared before its operations.
@@ -29,9 +25,6 @@ inline ScanRegion** (*refreshDesktopRegion)(ScanRegion** present) = nullptr;
 inline ErrorCode (*findSpecialFolder)(std::int16_t volume, FourCharacterCode kind, bool create,
                                       std::int16_t* volumeOut, std::int32_t* directory,
                                       std::uint8_t* flag) = nullptr;
-
-/// Maps a region in place through a matrix.
-inline ErrorCode (*mapRegion)(const TransformMatrix*, ScanRegion**) = nullptr;
 
 /// The width in pixels of text in the current port's font.
 inline std::int16_t (*textWidth)(const void* text, std::int16_t first,

@@ -6,7 +6,6 @@
 #include <limits>
 
 #include "frame/fixed_math.h"
-#include "frame/hooks.h"
 #include "frame/operations.h"
 #include "frame/wide_math.h"
 
@@ -420,10 +419,6 @@ void moveMatrixRectTo(TransformMatrix* matrix, const Rectangle* rectangle, Fixed
   offsetMatrix(matrix, wrappingSubtract(x, image.left), wrappingSubtract(y, image.top));
 }
 
-ErrorCode mapRegionByMatrix(const TransformMatrix* matrix, ScanRegion** region) {
-  return hooks::mapRegion ? hooks::mapRegion(matrix, region) : unimplementedError;
-}
-
 }  // namespace
 
 MatrixKind classifyMatrix(const TransformMatrix* matrix) {
@@ -490,7 +485,6 @@ constexpr Implementation operations[] = {
     implements<MapShortPoints, mapShortPoints>(),
     implements<MapFixedRect, mapFixedRect>(),
     implements<MapShortRect, mapShortRect>(),
-    implements<MapRegionByMatrix, mapRegionByMatrix>(),
 };
 const OperationList matrixOperations{operations};
 

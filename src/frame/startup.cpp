@@ -11,6 +11,7 @@
 
 #include "blit/engine.h"
 #include "drawing/drawing_state.h"
+#include "frame/capabilities.h"
 #include "frame/crash_cleanup.h"
 #include "frame/globals.h"
 #include "frame/memory.h"
@@ -49,6 +50,7 @@ constexpr StartStep startSteps[] = {
     {"timer and service queues", run<clearTimerAndServiceQueues>},
     {"global block", run<startGlobalBlock>},
     {"memory", run<startMemoryManager>},
+    {"capabilities", run<startCapabilities>},
     {"files", run<startFileManager>},
     {"drawing", run<startDrawing>, Failure::ends},
     {"bit-transfer engine", run<startTransferEngine>},
@@ -70,6 +72,7 @@ constexpr StopStep stopSteps[] = {
     {"bit-transfer engine", stopTransferEngine},
     {"drawing", stopDrawing},
     {"files", stopFileManager},
+    {"capabilities", stopCapabilities},
     {"memory", stopMemoryManager},
     {"timer and service queues", clearTimerAndServiceQueues},
     {"interrupt-level threads", forgetInterruptThreads},

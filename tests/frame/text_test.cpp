@@ -111,6 +111,20 @@ TEST(Text, Numbers) {
   EXPECT_EQ(formatted(1e30), "2147483647");
 }
 
+TEST(Text, DatesFitTheirBuffer) {
+  constexpr std::uint32_t newYear2000 = 3029529600;
+  CountedString text;
+  text.bytes[0] = 255;
+  FormatDateString(newYear2000, 0, text);
+  EXPECT_EQ(text.view(), "Saturday, January 1, 2000");
+  text.bytes[0] = 255;
+  FormatTimeString(newYear2000 + 13 * 3600 + 62, 0, text);
+  EXPECT_EQ(text.view(), "1:01:02 PM");
+  text.bytes[0] = 10;  // one short, with the zero at the end
+  FormatTimeString(newYear2000 + 13 * 3600 + 62, 0, text);
+  EXPECT_EQ(text.view(), "");
+}
+
 TEST(Text, LowerCase) {
   char text[] = "A\xC9z";
   LowercaseAsciiText(text, 3, -1);
