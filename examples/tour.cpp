@@ -13,12 +13,41 @@ static void showMemory() {
   DestroyHandle(block);
 }
 
+static void showNumbers() {
+  const double rate = 44100;
+  Extended80 stored;
+  DoubleToExtended80(&rate, &stored);
+  CountedString text;
+  FormatExtendedNumber(&stored, nullptr, nullptr, text);
+  std::printf("numbers   %.*s Hz as sound files store it begins with %02X %02X %02X %02X\n",
+              text.bytes[0], text.view().data(), stored.bytes[0], stored.bytes[1], stored.bytes[2],
+              stored.bytes[3]);
+}
+
+static void showMatrices() {
+  TransformMatrix matrix;
+  MakeIdentityMatrix(&matrix);
+  RotateMatrixAbout(&matrix, 30 * fixedOne, 0, 0);
+  PointVH point{0, 100};
+  MapShortPoints(&matrix, &point, 1);
+  std::printf("matrices  (100, 0) turned by 30 degrees is (%d, %d)\n", point.h, point.v);
+}
+
+static void showCapabilities() {
+  std::int32_t version = 0;
+  GetCapability("lfim"_4cc, &version);
+  std::printf("version   %d.%d\n", version >> 24, version >> 16 & 0xFF);
+}
+
 int main() {
   if (const int error = LibraryInitialize(0)) {
     std::printf("The library did not start: %d\n", error);
     return 1;
   }
+  showCapabilities();
   showMemory();
+  showNumbers();
+  showMatrices();
   LibraryTerminate();
   return 0;
 }

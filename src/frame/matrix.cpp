@@ -18,11 +18,12 @@ constexpr FixedPoint asFixed(std::int32_t wholeNumber) {
 
 constexpr bool fits(std::int64_t value) { return value == static_cast<std::int32_t>(value); }
 
-/// Sums of two or three 64-bit products can just miss 64 bits.
+/// Sums of two or three 64-bit products can just miss 64 bits. The ends are as far from 0, so that
+/// every result has a magnitude.
 __extension__ using Integer128 = __int128;
 constexpr std::int64_t clampWide(Integer128 value) {
-  using Limits = std::numeric_limits<std::int64_t>;
-  return static_cast<std::int64_t>(std::clamp<Integer128>(value, Limits::min(), Limits::max()));
+  constexpr Integer128 largest = std::numeric_limits<std::int64_t>::max();
+  return static_cast<std::int64_t>(std::clamp(value, -largest, largest));
 }
 constexpr Integer128 product(std::int64_t a, std::int64_t b) { return Integer128{a} * b; }
 
