@@ -35,9 +35,6 @@ constexpr ConstantOperations constants[] = {
     {0x28, 10, 15},
     {0x28, 17, 22},
     {0x28, 38, 38},
-    {0x03, 2, 2},  // images
-    {0x03, 34, 34},
-    {0x03, 64, 64},
     {0x02, 233, 233},  // movies
     {0x02, 356, 357, always<-2020>},
     {0x02, 361, 362},
