@@ -206,7 +206,7 @@ void computeTablePixelValues(ColorLookupTable** table, std::int16_t resolution,
                              std::uint8_t matchInsideTable) {
   if (!table) return;
   if (!matchInsideTable) return matchEntries(table);
-  InverseColorTable** inverse = newClearedRecord<InverseColorTable>();
+  InverseColorTable** inverse = newInverseTable();
   if (!inverse) return setDrawingError(memoryFullError);
   const ErrorCode error = buildInverseTable(table, inverse, resolution);
   if (error == noError) {

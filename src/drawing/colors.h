@@ -65,6 +65,9 @@ inline std::size_t cellOf(const RGBTriple& c, int resolution) {
          static_cast<std::size_t>(c.green >> cut) << resolution | c.blue >> cut;
 }
 
+/// One that is still to be built, or null.
+InverseColorTable** newInverseTable();
+
 /// Results as of BuildInverseTable.
 ErrorCode buildInverseTable(ColorLookupTable** colors, InverseColorTable** inverse, int resolution);
 

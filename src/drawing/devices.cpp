@@ -78,7 +78,7 @@ void disposeGraphicsDevice(GraphicsDevice** device) {
 GraphicsDevice** newBareDevice() {
   GraphicsDevice** device = newClearedRecord<GraphicsDevice>();
   if (!device) return nullptr;
-  InverseColorTable** inverse = newClearedRecord<InverseColorTable>();
+  InverseColorTable** inverse = newInverseTable();
   PixelMap** map = newClearedRecord<PixelMap>();
   ColorLookupTable** colors = newColorTable(3);
   PixelMapLink** link = newPixelMapLink();

@@ -170,6 +170,8 @@ constexpr int leastResolution = 3, mostResolution = 5, usualResolution = 4;
 
 }  // namespace
 
+InverseColorTable** newInverseTable() { return newClearedRecord<InverseColorTable>(); }
+
 ErrorCode buildInverseTable(ColorLookupTable** colors, InverseColorTable** inverse,
                             int resolution) {
   if (resolution < leastResolution || resolution > mostResolution) return inverseResolutionError;
