@@ -101,6 +101,16 @@ TEST(Matrix, StepsWorkAboutAPoint) {
   }
 }
 
+TEST(Matrix, TheOriginMovesInPerspectiveToo) {
+  TransformMatrix matrix = ofKind[perspectiveKind];
+  matrix.m[2][2] = fractionOne / 2;
+  FixedPointXY origin{10 * fixedOne, 20 * fixedOne};
+  SetMatrixOrigin(&matrix, &origin);
+  const auto [x, y] = image(matrix, 0, 0);
+  EXPECT_NEAR(x, 10, 0.001);
+  EXPECT_NEAR(y, 20, 0.001);
+}
+
 TEST(Matrix, MapsPointsAndRectangles) {
   for (const TransformMatrix& matrix : ofKind) {
     FixedPointXY point{10 * fixedOne, 20 * fixedOne};
