@@ -11,28 +11,12 @@
 #include "drawing/picture_hooks.h"
 #include "drawing/ports.h"
 #include "drawing/rectangles.h"
-#include "drawing/screen_hooks.h"
+#include "drawing/screen_access.h"
 #include "frame/operations.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold {
 namespace {
-
-/// Direct access to the current port's surface while it is drawn into or read.
-class ScreenAccessScope {
- public:
-  explicit ScreenAccessScope(bool needed)
-      : port_(needed && screenHooks.beginAccess ? currentPort() : nullptr) {
-    if (port_) screenHooks.beginAccess(port_);
-  }
-  ~ScreenAccessScope() {
-    if (port_) screenHooks.endAccess(port_);
-  }
-  ScreenAccessScope(const ScreenAccessScope&) = delete;
-
- private:
-  DrawingPort* port_;
-};
 
 bool mayBeOnScreen(const BitmapRecord& resolved) {
   return isPixelMap(resolved) || resolved.base == globals().screenBase;

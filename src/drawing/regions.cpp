@@ -5,6 +5,7 @@
 
 #include "drawing/drawing_state.h"
 #include "drawing/rectangles.h"
+#include "drawing/region_scan.h"
 #include "frame/operations.h"
 
 namespace lumenfold {
@@ -100,6 +101,17 @@ std::uint8_t regionIsEmpty(ScanRegion** region) {
   return isMissing(region) || isEmpty((*region)->box);
 }
 
+std::uint8_t pointInRegion(PointVH point, ScanRegion** region) {
+  if (isMissing(region)) return 0;
+  const Rectangle pixel{point.v, point.h, static_cast<std::int16_t>(point.v + 1),
+                        static_cast<std::int16_t>(point.h + 1)};
+  if (isEmpty(intersection(pixel, (*region)->box))) return 0;
+  if (isRectangular(region)) return 1;
+  RegionScan scan(region, pixel.left, pixel.right);
+  scan.stepTo(point.v);
+  return !scan.spans().empty();
+}
+
 constexpr Implementation operations[] = {
     implements<NewEmptyRegion, clearing<newEmptyRegion>>(),
     implements<DisposeRegionHandle, clearing<disposeRegionHandle>>(),
@@ -109,6 +121,7 @@ constexpr Implementation operations[] = {
     implements<SetRegionToRectCoordinates, clearing<setRegionToRectCoordinates>>(),
     implements<OffsetRegion, clearing<offsetRegion>>(),
     implements<RegionIsEmpty, clearing<regionIsEmpty>>(),
+    implements<PointInRegion, clearing<pointInRegion>>(),
 };
 const OperationList regionOperations{operations};
 

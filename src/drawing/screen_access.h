@@ -5,6 +5,9 @@
 
 #include <mutex>
 
+#include "drawing/ports.h"
+#include "drawing/screen_hooks.h"
+
 namespace lumenfold {
 
 /// The low byte is also in the flags of the device's PixelMapLink.
@@ -25,6 +28,22 @@ struct ScreenAccessRecord {
   void* bitmap;
   void* previousBitmap;
   ColorLookupTable** realisedColors;  // last shown on the screen
+};
+
+/// Direct access to the current port's surface while it is drawn into or read.
+class ScreenAccessScope {
+ public:
+  explicit ScreenAccessScope(bool needed = true)
+      : port_(needed && screenHooks.beginAccess ? currentPort() : nullptr) {
+    if (port_) screenHooks.beginAccess(port_);
+  }
+  ~ScreenAccessScope() {
+    if (port_) screenHooks.endAccess(port_);
+  }
+  ScreenAccessScope(const ScreenAccessScope&) = delete;
+
+ private:
+  DrawingPort* port_;
 };
 
 }  // namespace lumenfold
