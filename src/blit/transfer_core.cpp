@@ -186,7 +186,8 @@ void transfer(const TransferRequest& request, GraphicsDevice** sourceDevice) {
   runFamily(c, stretches);
 }
 
-/// A mask as a bitmap of the destination's place and size, clear where it has no pixels.
+/// A mask as a bitmap in the destination's coordinates. It covers only what the mask has pixels
+/// for; nothing is drawn outside a mask.
 struct FlatMask {
   std::vector<std::uint32_t> pixels;
   BitmapRecord bitmap;
@@ -194,7 +195,10 @@ struct FlatMask {
 
 FlatMask flattenMask(const TransferRequest& request, const Rectangle& destinationBounds) {
   FlatMask flat{};
-  flat.bitmap.bounds = intersection(request.destinationRect, destinationBounds);
+  const Rectangle covered =
+      mapRectangle(describePixels(request.mask).bounds, request.maskRect, request.destinationRect);
+  flat.bitmap.bounds =
+      intersection(intersection(request.destinationRect, destinationBounds), covered);
   if (isEmpty(flat.bitmap.bounds)) return flat;
   const int words = (widthOf(flat.bitmap.bounds) + 31) / 32;
   flat.pixels.resize(static_cast<std::size_t>(words * heightOf(flat.bitmap.bounds)));

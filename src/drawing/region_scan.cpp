@@ -44,8 +44,13 @@ std::size_t RegionScan::toggleLine(std::size_t line) {
 
 void RegionScan::findSpans() {
   spans_.clear();
-  for (std::size_t i = 0; i + 1 < edges_.size(); i += 2)
-    if (edges_[i] < edges_[i + 1]) spans_.push_back({edges_[i], edges_[i + 1]});
+  int end = left_;  // a damaged region may list its points in any order
+  for (std::size_t i = 0; i + 1 < edges_.size(); i += 2) {
+    const int left = std::max<int>(edges_[i], end);
+    if (left >= edges_[i + 1]) continue;
+    end = edges_[i + 1];
+    spans_.push_back({left, end});
+  }
 }
 
 int RegionScan::stepTo(int row, bool upward) {

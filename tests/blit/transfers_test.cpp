@@ -1,0 +1,429 @@
+// Copies of equal size against a plain calculation, pixel by pixel.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "support/plain_pixels.h"
+
+using namespace lumenfold;
+using namespace lumenfold::plain;
+
+namespace {
+
+constexpr RGBTriple black{0, 0, 0}, white{0xFFFF, 0xFFFF, 0xFFFF};
+
+struct FormatCase {
+  FourCharacterCode format;
+  int depth;
+};
+constexpr FormatCase formats[] = {
+    {1, 1},
+    {2, 2},
+    {4, 4},
+    {8, 8},
+    {40, 8},
+    {16, 16},
+    {24, 24},
+    {32, 32},
+    {pixelFormat::little555, 16},
+    {pixelFormat::little565, 16},
+    {pixelFormat::big565, 16},
+    {pixelFormat::bgr24, 24},
+    {pixelFormat::bgra, 32},
+    {pixelFormat::abgr, 32},
+    {pixelFormat::rgba, 32},
+};
+
+ColorLookupTable** randomColors(std::mt19937& random, int depth) {
+  const int count = 1 << depth;
+  const auto size =
+      static_cast<std::int32_t>(sizeof(ColorLookupTable) + count * sizeof(ColorEntry));
+  auto** table = reinterpret_cast<ColorLookupTable**>(AllocateClearedHandle(size));
+  (*table)->seed = NewColorSeed();
+  (*table)->flags = entriesInIndexOrder;
+  (*table)->lastIndex = static_cast<std::int16_t>(count - 1);
+  const auto component = [&] { return static_cast<std::uint16_t>(random()); };
+  for (int i = 0; i < count; ++i)
+    (*table)->entries[i].color = {component(), component(), component()};
+  return table;
+}
+
+// ---- The plain calculation ---------------------------------------------------------------------
+
+std::uint32_t pack(const RGBTriple& c, int bits) {
+  const int cut = 16 - bits;
+  return static_cast<std::uint32_t>(c.red >> cut << 2 * bits | c.green >> cut << bits |
+                                    c.blue >> cut);
+}
+
+/// Bits of one value where `ink` is set, of the other elsewhere.
+std::uint32_t mix(std::uint32_t ink, std::uint32_t set, std::uint32_t clear) {
+  return (ink & set) | (~ink & clear);
+}
+
+RGBTriple mixColors(const RGBTriple& c, const RGBTriple& dark, const RGBTriple& light) {
+  const auto each = [](std::uint16_t x, std::uint16_t d, std::uint16_t l) {
+    return static_cast<std::uint16_t>(mix(x, l, d));
+  };
+  return {each(c.red, dark.red, light.red), each(c.green, dark.green, light.green),
+          each(c.blue, dark.blue, light.blue)};
+}
+
+/// What becomes of a pixel when drawn into the current world.
+struct Model {
+  int mode;
+  int sourceDepth, depth;
+  const ColorLookupTable* sourceColors;
+  RGBTriple fore, back;
+  std::uint32_t forePixel = ColorToPixelValue(&fore), backPixel = ColorToPixelValue(&back);
+
+  bool direct() const { return depth > 8; }
+  int sourceBits() const { return sourceDepth == 16 ? 5 : 8; }
+  bool colorizes() const {
+    const bool plainFore = fore == black, plainBack = back == white;
+    const int kind = mode & 3;
+    return kind == 0 ? !plainFore || !plainBack : kind == 1 ? !plainFore : kind == 3 && !plainBack;
+  }
+
+  static std::uint32_t luminance(std::uint32_t color, int bits) {
+    const std::uint32_t m = (1u << bits) - 1;
+    return 5 * (color >> 2 * bits & m) + 9 * (color >> bits & m) + 2 * (color & m);
+  }
+
+  std::uint32_t match(const RGBTriple& c) const {
+    if (depth == 1) return 5u * c.red + 9u * c.green + 2u * c.blue < 1u << 19;
+    return ColorToPixelValue(&c);
+  }
+
+  /// A direct colour as an index of the world.
+  std::uint32_t nearest(std::uint32_t color, int bits, bool throughGrey) const {
+    if (depth == 1) return luminance(color, bits) < 1u << (bits + 3);
+    const InverseColorTable& table = **(*GetCurrentDevice())->inverseTable;
+    const int res = table.resolution;
+    const auto& tail =
+        *reinterpret_cast<const InverseTableTail*>(table.cells + (std::size_t{1} << 3 * res));
+    if (throughGrey && tail.flags & 0x8000) {
+      if (bits == 5)
+        color = (color >> 7 & 0xFF) << 16 | (color >> 2 & 0xFF) << 8 | (color << 3 & 0xFF);
+      return tail.links[luminance(color, 8) >> 4];
+    }
+    const std::uint32_t m = (1u << bits) - 1;
+    const int cut = bits - res;
+    return table.cells[(color >> 2 * bits & m) >> cut << 2 * res |
+                       (color >> bits & m) >> cut << res | (color & m) >> cut];
+  }
+
+  std::uint32_t fromDirect(std::uint32_t s, bool plainCopy) const {
+    if (!direct()) return nearest(s, sourceBits(), plainCopy);
+    if (sourceDepth == 16 && depth != 16) {
+      std::uint32_t wide = 0;
+      for (int i = 0; i < 3; ++i) {
+        const std::uint32_t c = s >> 5 * i & 31;
+        wide |= (c << 3 | c >> 2) << 8 * i;
+      }
+      return wide;
+    }
+    if (sourceDepth != 16 && depth == 16)
+      return (s >> 19 & 31) << 10 | (s >> 11 & 31) << 5 | (s >> 3 & 31);
+    return s;
+  }
+
+  /// What an index of the world shows, in the source's colours.
+  std::uint32_t shown(std::uint32_t pixel) const {
+    return pack((*(*(*GetCurrentDevice())->map)->colorTable)->entries[pixel].color, sourceBits());
+  }
+
+  std::uint32_t combine(std::uint32_t s, std::uint32_t d) const {
+    const int kind = mode & 3;
+    const bool inverts = mode & 4, oneBit = sourceDepth == 1;
+    if (kind == 0 && sourceDepth <= 8) {  // the colours are mixed before they are matched
+      const RGBTriple& c = sourceColors->entries[s].color;
+      return match(inverts ? mixColors(c, back, fore) : mixColors(c, fore, back));
+    }
+    if (kind == 0 && !direct() && (inverts || colorizes())) {
+      std::uint32_t light = s;
+      if (depth == 1) light = nearest(s, sourceBits(), false) ? 0 : ~0u;
+      return nearest(inverts ? mix(light, shown(forePixel), shown(backPixel))
+                             : mix(light, shown(backPixel), shown(forePixel)),
+                     sourceBits(), false);
+    }
+    if (oneBit && depth > 1) {
+      s = (s != 0) == direct() ? 0 : ~0u;
+    } else {
+      s = sourceDepth <= 8 ? match(sourceColors->entries[s].color) : fromDirect(s, mode == 0);
+    }
+    std::uint32_t ink = direct() ? ~s : s;
+    if (inverts) ink = ~ink;
+    if (kind == 0) return mix(ink, forePixel, backPixel);
+    if (kind == 1) return mix(ink, forePixel, d);
+    if (kind == 2) return ink ^ d;
+    // Clearing inverts what it leaves, unless the source has one bit or the pixels are direct and
+    // the background is white.
+    const bool leaves = oneBit || (direct() && !colorizes());
+    return mix(ink, backPixel, leaves ? d : ~d);
+  }
+};
+
+/// Modes 32 to 39 and 50.
+struct ArithmeticModel : Model {
+  RGBTriple weights, highlightColor;
+
+  int bits() const { return depth == 16 || (!direct() && sourceDepth == 16) ? 5 : 8; }
+
+  std::uint32_t component(std::uint32_t s, std::uint32_t d, std::uint32_t weight) const {
+    const std::uint32_t most = (1u << bits()) - 1, limit = weight >> (16 - bits());
+    switch (mode) {
+      case blendMode:
+        return s == d ? s : (s * weight + d * (0x10000 - weight)) >> 16;
+      case addPinMode:
+        return std::min(s + d, limit);
+      case addOverMode:
+        return (s + d) & most;
+      case subtractPinMode:
+        return d < s + limit ? limit : d - s;
+      case addMaxMode:
+        return std::max(s, d);
+      case subtractOverMode:
+        return (d - s) & most;
+      default:
+        return std::min(s, d);
+    }
+  }
+
+  std::uint32_t combineArithmetic(std::uint32_t s, std::uint32_t d) const {
+    if (depth == 1) {
+      constexpr int onOneBit[] = {0, 3, 2, 1, 1, 3, 2, 1};
+      Model other = *this;
+      other.mode = onOneBit[mode & 7];
+      return other.combine(s, d);
+    }
+    const std::uint32_t value =
+        sourceDepth <= 8 ? match(sourceColors->entries[s].color) : fromDirect(s, false);
+    if (mode == transparentMode) return value == backPixel ? d : value;
+    if (mode == highlightMode) {
+      const std::uint32_t highlight = ColorToPixelValue(&highlightColor);
+      return value == backPixel ? d : d == backPixel ? highlight : d == highlight ? backPixel : d;
+    }
+    if (!direct()) {
+      s = sourceDepth <= 8 ? shown(value) : s;
+      d = shown(d);
+    } else {
+      s = value;
+    }
+    std::uint32_t result = 0;
+    const std::uint32_t each[] = {weights.blue, weights.green, weights.red};
+    for (int i = 0; i < 3; ++i) {
+      const int at = i * bits();
+      const std::uint32_t most = (1u << bits()) - 1;
+      result |= component(s >> at & most, d >> at & most, each[i]) << at;
+    }
+    return direct() ? result : nearest(result, bits(), false);
+  }
+};
+
+struct Clip {
+  PixelSet set;
+  ScanRegion** region = set.newRegion();
+  ~Clip() { DisposeRegionHandle(region); }
+};
+
+int between(std::mt19937& random, int low, int high) {
+  return std::uniform_int_distribution(low, high)(random);
+}
+
+constexpr Rectangle moved(const Rectangle& r, int dh, int dv) {
+  return {static_cast<std::int16_t>(r.top + dv), static_cast<std::int16_t>(r.left + dh),
+          static_cast<std::int16_t>(r.bottom + dv), static_cast<std::int16_t>(r.right + dh)};
+}
+
+constexpr bool contains(const Rectangle& r, int h, int v) {
+  return v >= r.top && v < r.bottom && h >= r.left && h < r.right;
+}
+
+/// Compares a world with what the rule says of every pixel after the drawing.
+template <typename Rule, typename Draw>
+::testing::AssertionResult drawsAs(const World& world, Rule rule, Draw draw) {
+  const Pixels& pixels = world.pixels();
+  const Rectangle& bounds = pixels.bounds;
+  std::vector<std::uint32_t> expected;
+  for (int v = bounds.top; v < bounds.bottom; ++v)
+    for (int h = bounds.left; h < bounds.right; ++h)
+      expected.push_back(rule(h, v, pixels.get(h, v)) & pixels.colorMask());
+  draw();
+  std::size_t i = 0;
+  for (int v = bounds.top; v < bounds.bottom; ++v) {
+    for (int h = bounds.left; h < bounds.right; ++h, ++i) {
+      if (pixels.get(h, v) != expected[i]) {
+        return ::testing::AssertionFailure() << "at " << h << ", " << v << std::hex << ": "
+                                             << pixels.get(h, v) << ", not " << expected[i];
+      }
+    }
+  }
+  return ::testing::AssertionSuccess();
+}
+
+}  // namespace
+
+TEST(Transfers, AgreeWithPlainCalculationInEveryFormatAndBooleanMode) {
+  std::mt19937 random(4);
+  const RGBTriple darks[] = {black, {0x6000, 0x0800, 0x1000}, {0, 0x2000, 0x7000}};
+  const RGBTriple lights[] = {white, {0xFFFF, 0xF800, 0x9000}, {0xC000, 0xFFFF, 0xE000}};
+  constexpr Rectangle bounds{-3, 5, 14, 90}, sourceBounds{2, -7, 22, 95};
+  for (const FormatCase& to : formats) {
+    if (to.format == pixelFormat::big565) continue;  // worlds have no such pixels
+    const World world(to.format, to.depth, bounds);
+    for (const FormatCase& from : formats) {
+      ColorLookupTable** colors = from.depth <= 8 ? randomColors(random, from.depth) : nullptr;
+      Image source(sourceBounds, from.format, from.depth, colors);
+      for (int round = 0; round < 24; ++round) {
+        const int mode = round % 8;
+        const bool plain = round < 8;
+        const RGBTriple fore = darks[plain ? 0 : random() % 3],
+                        back = lights[plain ? 0 : random() % 3];
+        SetForegroundRGB(&fore);
+        SetBackgroundRGB(&back);
+        const Rectangle rect = randomRectangle(random, bounds);
+        const int dv = 5 + static_cast<int>(random() % 3), dh = static_cast<int>(random() % 9) - 12;
+        const Rectangle sourceRect = moved(rect, dh, dv);
+        source.pixels().fill(random);
+        world.pixels().fill(random);
+        const Clip clip{randomSet(random, bounds, static_cast<int>(random() % 5))};
+        const bool clipped = random() % 2;
+        const Model model{mode, from.depth, to.depth, colors ? *colors : nullptr, fore, back};
+        ASSERT_TRUE(drawsAs(
+            world,
+            [&](int h, int v, std::uint32_t old) {
+              if (!contains(rect, h, v) || (clipped && !clip.set.has(h, v))) return old;
+              return model.combine(source.pixels().get(h + dh, v + dv), old);
+            },
+            [&] {
+              TransferBits(source.bitmap(), &world.port()->bitmap, &sourceRect, &rect,
+                           static_cast<std::int16_t>(mode), clipped ? clip.region : nullptr);
+            }))
+            << "from " << from.format << " to " << to.format << " mode " << mode << " round "
+            << round;
+      }
+      if (colors) DisposeColorTable(colors);
+    }
+  }
+}
+
+TEST(Transfers, ComputeWithColorsInArithmeticModes) {
+  std::mt19937 random(11);
+  constexpr Rectangle bounds{0, 0, 9, 50};
+  constexpr int modes[] = {32, 33, 34, 35, 36, 37, 38, 39, highlightMode};
+  constexpr RGBTriple back{0xFFFF, 0xFFFF, 0x3333}, highlight{0, 0xC000, 0xFFFF};
+  for (const FormatCase& to : formats) {
+    if (to.format == pixelFormat::big565) continue;
+    const World world(to.format, to.depth, bounds);
+    SetBackgroundRGB(&back);
+    SetHighlightColor(&highlight);
+    for (const FormatCase& from : formats) {
+      if (from.depth == to.depth && from.depth <= 8) continue;
+      ColorLookupTable** colors = from.depth <= 8 ? randomColors(random, from.depth) : nullptr;
+      const Image source(bounds, from.format, from.depth, colors);
+      for (const int mode : modes) {
+        const auto weight = [&] { return static_cast<std::uint16_t>(between(random, 1, 0x7F00)); };
+        const RGBTriple weights{weight(), weight(), weight()};
+        SetOperationColor(&weights);
+        source.pixels().fill(random);
+        world.pixels().fill(random);
+        for (int h = 0; h < 20; ++h) {  // some that the comparing modes look for
+          world.pixels().set(h, 3, ColorToPixelValue(h % 2 ? &back : &highlight));
+          if (from.format == to.format) source.pixels().set(h, 4, ColorToPixelValue(&back));
+        }
+        const ArithmeticModel model{
+            {mode, from.depth, to.depth, colors ? *colors : nullptr, black, back},
+            weights,
+            highlight};
+        const Rectangle rect = randomRectangle(random, bounds);
+        ASSERT_TRUE(drawsAs(
+            world,
+            [&](int h, int v, std::uint32_t old) {
+              if (!contains(rect, h, v)) return old;
+              return model.combineArithmetic(source.pixels().get(h, v), old);
+            },
+            [&] {
+              TransferBits(source.bitmap(), &world.port()->bitmap, &rect, &rect,
+                           static_cast<std::int16_t>(mode), nullptr);
+            }))
+            << "from " << from.format << " to " << to.format << " mode " << mode;
+      }
+      if (colors) DisposeColorTable(colors);
+    }
+  }
+}
+
+TEST(Transfers, MovePixelsWithinTheirOwnWorld) {
+  std::mt19937 random(7);
+  constexpr Rectangle bounds{0, 0, 24, 100};
+  for (const FormatCase& format : formats) {
+    if (format.format == pixelFormat::big565) continue;
+    const World world(format.format, format.depth, bounds);
+    for (int round = 0; round < 40; ++round) {
+      world.pixels().fill(random);
+      const Rectangle from = randomRectangle(random, {3, 3, 21, 97});
+      const int dh = between(random, -3, 3), dv = round % 2 ? 0 : between(random, -3, 3);
+      const Rectangle to = moved(from, dh, dv);
+      const Clip clip{randomSet(random, bounds, round % 3 * 4)};
+      const bool clipped = round % 3 != 0;
+      const Image before(bounds, format.format, format.depth, nullptr);
+      for (int v = 0; v < bounds.bottom; ++v)
+        for (int h = 0; h < bounds.right; ++h) before.pixels().set(h, v, world.pixels().get(h, v));
+      ASSERT_TRUE(drawsAs(
+          world,
+          [&](int h, int v, std::uint32_t old) {
+            const bool drawn = contains(to, h, v) && (!clipped || clip.set.has(h, v));
+            return drawn ? before.pixels().get(h - dh, v - dv) : old;
+          },
+          [&] {
+            TransferBits(&world.port()->bitmap, &world.port()->bitmap, &from, &to, sourceCopy,
+                         clipped ? clip.region : nullptr);
+          }))
+          << format.format << " moved by " << dh << ", " << dv;
+    }
+  }
+}
+
+TEST(Transfers, DrawWhereAMaskIsBlack) {
+  std::mt19937 random(9);
+  constexpr Rectangle bounds{-5, -9, 20, 70};
+  for (const FormatCase& format : formats) {
+    if (format.format == pixelFormat::big565) continue;
+    const World world(format.format, format.depth, bounds);
+    const Image source(bounds, 32, 32, nullptr);
+    for (int round = 0; round < 24; ++round) {
+      const bool deep = round % 4 == 0;  // counts as black and white
+      const Image mask({1, 2, 25, 75}, deep ? 32 : 1, deep ? 32 : 1, nullptr);
+      const BitmapRecord bitmap{mask.pixels().base,
+                                static_cast<std::uint16_t>(mask.pixels().rowBytes),
+                                mask.pixels().bounds};
+      source.pixels().fill(random);
+      world.pixels().fill(random);
+      mask.pixels().fill(random);
+      const Rectangle rect = randomRectangle(random, bounds);
+      const int dh = between(random, -6, 9), dv = between(random, -6, 9);
+      const Rectangle maskRect = moved(rect, dh, dv);
+      const Clip clip{randomSet(random, bounds, 4)};
+      const Model model{0, 32, format.depth, nullptr, black, white};
+      ASSERT_TRUE(drawsAs(
+          world,
+          [&](int h, int v, std::uint32_t old) {
+            const int maskH = h + dh, maskV = v + dv;
+            if (!contains(rect, h, v) || !contains(mask.pixels().bounds, maskH, maskV) ||
+                !clip.set.has(h, v))
+              return old;
+            const std::uint32_t value = mask.pixels().get(maskH, maskV);
+            const bool drawn = deep ? Model::luminance(value, 8) < 1 << 11 : value != 0;
+            return drawn ? model.combine(source.pixels().get(h, v), old) : old;
+          },
+          [&] {
+            CopyDeepMaskedBits(source.bitmap(), deep ? mask.bitmap() : &bitmap,
+                               &world.port()->bitmap, &rect, &maskRect, &rect, sourceCopy,
+                               clip.region);
+          }))
+          << format.format << " round " << round;
+    }
+  }
+}
