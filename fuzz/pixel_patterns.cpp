@@ -1,0 +1,34 @@
+// Pixel patterns and colour cursors come with clients' files. What is read of them holds as many
+// colours as it says, and can be copied and disposed of.
+
+#include <lumenfold/lumenfold.h>
+
+#include <cstdlib>
+
+#include "drawing/colors.h"
+#include "drawing/pixel_maps.h"
+
+using namespace lumenfold;
+
+static void check(PixelMap** map) {
+  ColorLookupTable** colors = (*map)->colorTable;
+  if (colors && std::ssize(entriesOf(colors)) != (*colors)->lastIndex + 1) std::abort();
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+  static const std::int16_t started = LibraryInitialize(startWithoutSound);
+  if (started < 0) std::abort();
+  if (PixelPattern** pattern = readPixelPattern({data, size})) {
+    check((*pattern)->map);
+    PixelPattern** copy = NewPixelPattern();
+    CopyPixelPattern(pattern, copy);
+    check((*copy)->map);
+    DisposePixelPattern(copy);
+    DisposePixelPattern(pattern);
+  }
+  if (ColorCursor** cursor = readColorCursor({data, size})) {
+    check((*cursor)->map);
+    DisposeColorCursor(cursor);
+  }
+  return 0;
+}
