@@ -6,7 +6,7 @@
 //
 // A caller opens an instance and calls the requests like functions:
 //
-//   const OwnedInstance shower(OpenFirstMatchingInstance('show'_4cc, 'text'_4cc));
+//   const OwnedInstance shower(OpenFirstMatchingInstance("show"_4cc, "text"_4cc));
 //   ShowText(shower, PointVH{3, 4}, "hello");
 //
 // component_tables.h shows how a component answers them.
@@ -95,7 +95,7 @@ extern "C" [[gnu::visibility("default")]] Word callComponentUnlocked(
 /// routine takes up to 16 words behind the storage.
 extern "C" [[gnu::visibility("default")]] Word callComponentFunctionWithStorage(
     Word storage, const ComponentParamBlock* request,
-    Word (*routine)()) asm("_CallComponentFunctionWithStorage");
+    void (*routine)()) asm("_CallComponentFunctionWithStorage");
 
 /// Hands a request on, unchanged.
 inline constexpr Operation<0x01, 36, Word(const ComponentParamBlock*, InstanceReference)>

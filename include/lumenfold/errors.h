@@ -62,14 +62,12 @@ inline constexpr ErrorCode resourceMapReadOnlyError = -199;
 
 // Components
 inline constexpr ErrorCode noComponentError = -2003;
-inline constexpr ErrorCode noInstanceSlotError = -2034;
 inline constexpr ErrorCode componentCodeNotLoadedError = -2091;
 inline constexpr ErrorCode componentEntryNotFoundError = -2092;
 inline constexpr ErrorCode badComponentError = -3000;
 inline constexpr ErrorCode componentInUseError = -3001;
 inline constexpr ErrorCode componentNotCapturedError = -3002;
 inline constexpr ErrorCode wrongPlatformError = -3003;
-inline constexpr ErrorCode componentEntryNameError = -3004;
 
 // Drawing
 inline constexpr ErrorCode noWorkQueueError = -151;

@@ -10,6 +10,7 @@
 #include <string_view>
 
 #include "blit/engine.h"
+#include "components/manager.h"
 #include "drawing/drawing_state.h"
 #include "frame/capabilities.h"
 #include "frame/crash_cleanup.h"
@@ -52,6 +53,7 @@ constexpr StartStep startSteps[] = {
     {"memory", run<startMemoryManager>},
     {"capabilities", run<startCapabilities>},
     {"files", run<startFileManager>},
+    {"components", run<startComponents>},
     {"drawing", run<startDrawing>, Failure::ends},
     {"bit-transfer engine", run<startTransferEngine>},
     {"first port", run<startFirstPort>},
@@ -69,6 +71,7 @@ constexpr StopStep stopSteps[] = {
     {"crash clean-up", removeCrashCleanup},
     {"timer and service threads", [] { StopTimerAndServiceThreads(); }},
     {"first port", stopFirstPort},
+    {"components", stopComponentManager},
     {"bit-transfer engine", stopTransferEngine},
     {"drawing", stopDrawing},
     {"files", stopFileManager},
