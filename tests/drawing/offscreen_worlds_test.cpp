@@ -93,6 +93,15 @@ TEST(OffscreenWorlds, RefuseWhatCannotBe) {
   EXPECT_EQ(port, nullptr);
 }
 
+TEST(OffscreenWorlds, RefuseNativeBitmapsOfUnknownLayout) {
+  DrawingPort* port = nullptr;
+  int bitmap, context;
+  EXPECT_EQ(NewOffscreenWorldForNativeBitmap(&port, nullptr, nullptr, 0, &bitmap, nullptr),
+            parameterError);
+  EXPECT_EQ(NewOffscreenWorldForNativeBitmap(&port, nullptr, nullptr, 0, &bitmap, &context),
+            depthError);
+}
+
 TEST(OffscreenWorlds, DrawIntoTheCallersMemoryAndLeaveIt) {
   std::vector<std::uint32_t> pixels(16);
   const Rectangle rect{0, 0, 4, 4};
@@ -197,5 +206,29 @@ TEST(UpdateOffscreenWorld, HandsTheDrawingStateToTheNewWorld) {
   EXPECT_EQ(world.port->penPixelPattern, pattern);
   DisposePixelPattern(pattern);
   EXPECT_EQ(world.port->penPixelPattern, nullptr);
+  SetCurrentPortAndDevice(before, nullptr);
+}
+
+TEST(UpdateOffscreenWorld, KeepsThePictureWhenAsked) {
+  World world(8);
+  DrawingPort* before = GetCurrentPort(nullptr);
+  SetCurrentPortAndDevice(world.port, nullptr);
+  const RGBTriple red{0xFFFF, 0, 0}, blue{0, 0, 0xFFFF};
+  SetPixelColor(3, 4, &red);
+  SetPixelColor(29, 0, &blue);
+  SetForegroundRGB(&blue);
+  const Rectangle clip{0, 0, 1, 1};
+  ClipPortToRect(&clip);
+  const Rectangle moved{100, 100, 110, 150};
+  const std::uint32_t changes =
+      UpdateOffscreenWorld(&world.port, 32, &moved, nullptr, nullptr, worldClip);
+  EXPECT_TRUE(changes & worldRemade);
+  EXPECT_EQ((*world.port->clipRegion)->box, (Rectangle{100, 100, 101, 101}));
+  EXPECT_EQ(world.port->foregroundValue, 0xFFu);
+  RGBTriple color;
+  GetPixelColor(103, 104, &color);
+  EXPECT_EQ(color, red);
+  GetPixelColor(129, 100, &color);
+  EXPECT_EQ(color, blue);
   SetCurrentPortAndDevice(before, nullptr);
 }

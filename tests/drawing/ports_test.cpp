@@ -23,7 +23,10 @@ class Ports : public testing::Test {
 
 /// A colour port of the client's own.
 struct ColorPort : DrawingPort {
-  ColorPort() : DrawingPort{} { InitializeColorDrawingPort(this); }
+  ColorPort() {
+    std::memset(static_cast<void*>(this), 0xA5, sizeof *this);  // as it may come from a client
+    InitializeColorDrawingPort(this);
+  }
   ~ColorPort() { ReleaseColorDrawingPort(this); }
 };
 
@@ -51,7 +54,8 @@ TEST_F(Ports, StartWithTheScreenAndPlainDefaults) {
   ResetColorDrawingPort(&port);
   EXPECT_EQ(timesListed(&port), 1);
 
-  DrawingPort oneBit{};
+  DrawingPort oneBit;
+  std::memset(static_cast<void*>(&oneBit), 0xA5, sizeof oneBit);
   InitializeDrawingPort(&oneBit);
   EXPECT_FALSE(oneBit.isColor());
   EXPECT_EQ(oneBit.bitmap.rowBytes, (screen.rowBytes & 0x7FFF) / screen.pixelSize);
