@@ -1,96 +1,56 @@
 // Asynchronous transfers. The thread that asks settles where in the fork the transfer takes place
 // and holds the open; the worker moves the bytes, tells the caller and lets the open go.
 
-#include <lumenfold/threads.h>
-
 #include <atomic>
-#include <condition_variable>
 #include <deque>
 #include <thread>
 
-#include "frame/threads.h"
+#include "frame/worker_thread.h"
 #include "storage/transfers.h"
 
 namespace lumenfold {
 namespace {
 
 struct Job {
-  PlannedTransfer plan;
   FileParamBlock* block;
+  PlannedTransfer plan;
+  TransferScope scope;
 };
 
-/// The result goes last: from then on a caller who watches it may use the block again.
-void tellCaller(FileParamBlock* block, const TransferRequest& outcome, ErrorCode result) {
+/// The result goes last: from then on a caller who watches it may use the block again. The open is
+/// let go between the result and the completion routine, which may start the next transfer or close
+/// the file.
+void tellCaller(FileParamBlock* block, const TransferRequest& outcome, ErrorCode result,
+                TransferScope& scope) {
   const auto completion = block->completion;
   block->transfer.actualCount = outcome.moved;
   block->transfer.offset = outcome.position;
   std::atomic_ref(block->result).store(result, std::memory_order_release);
+  scope.release();
   if (completion) completion(block);
 }
 
-/// The open is let go before the caller hears of it: a completion routine may start the next
-/// transfer or close the file.
 void perform(Job job) {
   const std::int64_t moved = moveBytes(job.plan);
   const ErrorCode result = settleTransfer(job.plan, moved);
   TransferRequest outcome = {};
-  outcome.moved = static_cast<std::int32_t>(moved > 0 ? moved : 0);
+  outcome.moved = told(moved);
   outcome.position = reportedPosition(*job.plan.open);
-  job.plan.open->idle.release();
-  job.plan.open.reset();
-  tellCaller(job.block, outcome, result);
+  tellCaller(job.block, outcome, result, job.scope);
 }
 
-class FileWorker {
+class JobQueue {
  public:
-  FileWorker() : thread_([this] { run(); }) {}
-  ~FileWorker() {
-    {
-      const std::lock_guard lock(mutex_);
-      ends_ = true;
-    }
-    wake_.notify_one();
-    thread_.join();
-  }
-
-  /// False when the worker has as much as it takes.
+  /// False when it has as much as it takes.
   bool take(Job& job) {
-    {
-      const std::lock_guard lock(mutex_);
-      if (taken_ == mostJobs) return false;
-      ++taken_;
-      jobs_.push_back(std::move(job));
-    }
-    wake_.notify_one();
+    const std::lock_guard lock(mutex_);
+    if (taken_ == mostJobs) return false;
+    ++taken_;
+    jobs_.push_back(std::move(job));
     return true;
   }
 
-  /// For a completion routine that waits for an open: its transfer may be the next one in the
-  /// queue.
-  void waitFor(OpenFork& open) {
-    while (!open.idle.try_acquire())
-      if (!performNext()) std::this_thread::yield();
-  }
-
-  bool isThisThread() const { return std::this_thread::get_id() == thread_.get_id(); }
-
- private:
-  static constexpr int mostJobs = 32;
-
-  void run() {
-    const std::uint32_t id = currentThreadId();
-    RegisterInterruptThread(id, nullptr);
-    while (waitForJob()) performNext();
-    UnregisterInterruptThread(id);
-  }
-
-  /// False at the end, when nothing is left to do.
-  bool waitForJob() {
-    std::unique_lock lock(mutex_);
-    wake_.wait(lock, [this] { return ends_ || !jobs_.empty(); });
-    return !jobs_.empty();
-  }
-
+  /// False when there is nothing to do.
   bool performNext() {
     std::unique_lock lock(mutex_);
     if (jobs_.empty()) return false;
@@ -99,32 +59,48 @@ class FileWorker {
     lock.unlock();
     perform(std::move(job));
     lock.lock();
-    --taken_;  // only now: a slot is taken until its completion routine has run
+    --taken_;  // only now: a job keeps its place until its completion routine has run
     return true;
   }
 
+ private:
+  static constexpr int mostJobs = 32;
+
   std::mutex mutex_;
-  std::condition_variable wake_;
   std::deque<Job> jobs_;
   int taken_ = 0;
-  bool ends_ = false;
-  std::thread thread_;
 };
 
-std::unique_ptr<FileWorker> worker;
+JobQueue jobs;
+std::atomic<bool> workerRuns{false};
+thread_local bool isWorker = false;
+WorkerThread worker;
+
+void work(WorkerThread::Direction& direction) {
+  isWorker = true;
+  while (true) {
+    while (jobs.performNext()) {
+    }
+    if (direction.stopping()) break;
+    direction.wait();
+  }
+}
 
 }  // namespace
 
 void waitUntilIdle(OpenFork& open) {
-  if (worker && worker->isThisThread()) {
-    worker->waitFor(open);
-  } else {
-    open.idle.acquire();
-  }
+  if (!isWorker) return open.idle.acquire();
+  // A completion routine waits for an open whose transfer may be the next one in the queue.
+  while (!open.idle.try_acquire())
+    if (!jobs.performNext()) std::this_thread::yield();
 }
 
-void startFileWorker() { worker = std::make_unique<FileWorker>(); }
-void stopFileWorker() { worker.reset(); }
+void startFileWorker() { workerRuns = worker.start(work) == noError; }
+
+void stopFileWorker() {
+  workerRuns = false;
+  worker.stop();
+}
 
 ErrorCode startTransfer(FileParamBlock* block, Direction direction) {
   const FileParamBlock::Transfer& asked = block->transfer;
@@ -138,20 +114,22 @@ ErrorCode startTransfer(FileParamBlock* block, Direction direction) {
   const bool untilNewline = asked.positioning & 0x80;
   TransferScope scope(*open);
   if (open->deferred || untilNewline) {  // neither is worth a journey
-    scope.release();
-    const ErrorCode result = transfer(block->file, &request);
-    tellCaller(block, request, result);
+    const ErrorCode result = transferHeld(open, &request);
+    tellCaller(block, request, result, scope);
     return noError;
   }
-  Job job = {{}, block};
-  if (const ErrorCode error = planTransfer(open, request, &job.plan); error != noError) {
+  PlannedTransfer plan;
+  if (const ErrorCode error = planTransfer(open, request, &plan); error != noError) {
     request.position = reportedPosition(*open);
-    scope.release();
-    tellCaller(block, request, error);
+    tellCaller(block, request, error, scope);
     return noError;
   }
-  scope.handOver();
-  if (!worker || !worker->take(job)) perform(std::move(job));
+  Job job = {block, std::move(plan), std::move(scope)};
+  if (workerRuns && jobs.take(job)) {
+    worker.wake();
+  } else {
+    perform(std::move(job));
+  }
   return noError;
 }
 

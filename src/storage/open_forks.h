@@ -59,18 +59,15 @@ struct OpenFork {
 /// Takes the open's semaphore, also on the file worker's thread.
 void waitUntilIdle(OpenFork& open);
 
-/// Holds an open's semaphore for a scope.
+/// Holds an open's semaphore, for a scope or until the transfer is done.
 class TransferScope {
  public:
   explicit TransferScope(OpenFork& open) : open_(&open) { waitUntilIdle(open); }
+  TransferScope(TransferScope&& other) : open_(std::exchange(other.open_, nullptr)) {}
   ~TransferScope() { release(); }
-  TransferScope(const TransferScope&) = delete;
   void release() {
-    if (open_) open_->idle.release();
-    open_ = nullptr;
+    if (open_) std::exchange(open_, nullptr)->idle.release();
   }
-  /// Leaves the release to somebody else.
-  void handOver() { open_ = nullptr; }
 
  private:
   OpenFork* open_;

@@ -188,17 +188,21 @@ std::int32_t reportedPosition(OpenFork& open) {
   return told(open.position);
 }
 
-ErrorCode transfer(FileReference reference, TransferRequest* request) {
-  if (request->count < 0 || !request->buffer) return parameterError;
-  const auto open = findOpenFork(reference);
-  if (!open) return fileNotOpenError;
-  const TransferScope scope(*open);
+ErrorCode transferHeld(const std::shared_ptr<OpenFork>& open, TransferRequest* request) {
   if (open->deferred && !isKept(*open, *request) && makeDeferredFork(*open) != noError)
     return inputOutputError;
   const ErrorCode error =
       open->deferred ? transferKept(*open, request) : transferStored(open, request);
   request->position = reportedPosition(*open);
   return error;
+}
+
+ErrorCode transfer(FileReference reference, TransferRequest* request) {
+  if (request->count < 0 || !request->buffer) return parameterError;
+  const auto open = findOpenFork(reference);
+  if (!open) return fileNotOpenError;
+  const TransferScope scope(*open);
+  return transferHeld(open, request);
 }
 
 // ---- Length and position -----------------------------------------------------------------------

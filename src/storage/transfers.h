@@ -42,7 +42,8 @@ struct PlannedTransfer {
   std::int64_t count, wanted;
   std::int64_t fileOffset;
 };
-/// Expects the open to be held by a TransferScope.
+/// These two expect the open to be held by a TransferScope.
+ErrorCode transferHeld(const std::shared_ptr<OpenFork>& open, TransferRequest* request);
 ErrorCode planTransfer(std::shared_ptr<OpenFork> open, const TransferRequest& request,
                        PlannedTransfer* out);
 /// Moves the bytes; answers how many, or -1.
