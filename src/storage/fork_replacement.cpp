@@ -64,13 +64,22 @@ class NewFile {
   std::vector<FileHandle> handles_;
 };
 
-/// All opens of a fork, held for the time being.
+std::string pathOf(SharedFork& fork) {
+  const std::lock_guard lock(fork.mutex);
+  return fork.place.path;
+}
+
+/// All opens of a fork's file, held for the time being. A file that is a resource fork as a whole
+/// may be open as data too; a deferred fork has no file yet.
 class HeldOpens {
  public:
-  explicit HeldOpens(const std::shared_ptr<SharedFork>& fork) {
+  explicit HeldOpens(SharedFork& fork) {
+    const std::string path = pathOf(fork);
     for (const auto& each : allOpenForks())
-      if (each->fork == fork) opens_.push_back(each);
-    for (const auto& each : opens_) waitUntilIdle(*each);
+      if (each->fork.get() == &fork || (!path.empty() && isSamePath(pathOf(*each->fork), path))) {
+        waitUntilIdle(*each);
+        opens_.push_back(each);
+      }
   }
   ~HeldOpens() {
     for (const auto& each : opens_) each->idle.release();
@@ -100,7 +109,7 @@ ErrorCode testForkWritable(FileReference reference) {
 ErrorCode replaceFork(FileReference reference, std::span<const std::uint8_t> contents) {
   const auto open = findOpenFork(reference);
   if (!open) return fileNotOpenError;
-  const HeldOpens opens(open->fork);
+  const HeldOpens opens(*open->fork);
   if (open->deferred) {
     if (const ErrorCode error = makeDeferredFork(*open); error != noError) return error;
   }
@@ -117,12 +126,12 @@ ErrorCode replaceFork(FileReference reference, std::span<const std::uint8_t> con
   std::vector<FileHandle> handles;
   if (!file.replace(fork.place.path, &handles)) return lastFileError();
 
-  const std::lock_guard lock(fork.mutex);
-  fork.setLength(static_cast<std::int64_t>(contents.size()));
   for (std::size_t i = 0; i < handles.size(); ++i) {
     OpenFork& each = *opens.all()[i];
+    const std::lock_guard lock(each.fork->mutex);
     platform::CloseHandle(std::exchange(each.file, handles[i]));
-    each.position = std::min(each.position, fork.length());
+    each.fork->setLength(static_cast<std::int64_t>(contents.size()));
+    each.position = std::min(each.position, each.fork->length());
   }
   return noError;
 }

@@ -18,10 +18,6 @@ std::mutex tableMutex;
 std::vector<std::shared_ptr<OpenFork>> table;  // the newest last
 FileReference lastReference = 99;
 
-bool isSamePath(std::string_view a, std::string_view b) {
-  return a.size() == b.size() && ::strncasecmp(a.data(), b.data(), a.size()) == 0;
-}
-
 /// Numbers start at 100 and are not soon used again. With the table's mutex held.
 FileReference newReference() {
   do {
@@ -101,6 +97,10 @@ ErrorCode createWith(const std::string& path, const DeferredContents& contents, 
 }
 
 }  // namespace
+
+bool isSamePath(std::string_view a, std::string_view b) {
+  return a.size() == b.size() && ::strncasecmp(a.data(), b.data(), a.size()) == 0;
+}
 
 void SharedFork::setLength(std::int64_t length) {
   place.fileSize += length - this->length();

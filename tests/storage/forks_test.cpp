@@ -193,6 +193,15 @@ TEST_F(Forks, ADeferredForkReachesTheDiskWhenItIsClosed) {
   EXPECT_EQ(writeAt(grows, 286, "more"), noError);
   EXPECT_EQ(folder.read("b.#Res"), fork + "more");
   CloseFileRef(grows);
+
+  folder.write("c", "data");
+  folder.write("d", "data");
+  const FileReference replaced = deferFork(folder.path("c")), other = deferFork(folder.path("d"));
+  EXPECT_EQ(replaceFork(replaced, {reinterpret_cast<const std::uint8_t*>("new"), 3}), noError);
+  EXPECT_EQ(folder.read("c.#Res"), "new");
+  CloseFileRef(replaced);
+  CloseFileRef(other);
+  EXPECT_EQ(folder.read("d.#Res"), "");  // nobody has written to it
 }
 
 TEST_F(Forks, ReplacingAForkIsAllOrNothing) {
@@ -222,6 +231,20 @@ TEST_F(Forks, ReplacingAForkIsAllOrNothing) {
   EXPECT_EQ(replaceFork(other, bytes), fileLockedError);
   CloseFileRef(file);
   CloseFileRef(other);
+}
+
+TEST_F(Forks, AFileThatIsAForkIsReplacedForItsDataToo) {
+  folder.write("a", emptyFork());
+  const FileSpec spec = folder.spec("a");
+  const FileReference file = openResourceFork("a");
+  FileReference data = -1;
+  OpenFileSpecDataFork(&spec, FilePermission::readWrite, &data);
+  const std::string fresh = emptyFork() + "fresh";
+  EXPECT_EQ(replaceFork(file, {reinterpret_cast<const std::uint8_t*>(fresh.data()), fresh.size()}),
+            noError);
+  EXPECT_EQ(readAll(data), fresh);
+  CloseFileRef(file);
+  CloseFileRef(data);
 }
 
 TEST_F(Forks, GoWithTheirFile) {
