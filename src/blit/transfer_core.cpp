@@ -165,6 +165,9 @@ void transfer(const TransferRequest& request, GraphicsDevice** sourceDevice) {
   c.dstMap = describePixels(request.destination);
   c.hasMask = request.mask != nullptr;
   if (c.hasMask) c.maskMap = describePixels(request.mask);
+  // Preparing colours moves memory, and so may clients that match them.
+  const OptionalLock source(c.srcMap.storage), destination(c.dstMap.storage),
+      mask(c.maskMap.storage);
   if (!clipToPixels(c) || !isValidTransferMode(c.mode)) return;
   if (!c.dstMap.isScreen) setThreadCurrentDevice(deviceForPixels(c.dstMap, currentDevice()));
   c.deviceHasSearch = hasColorSearch(currentDevice());
@@ -177,10 +180,7 @@ void transfer(const TransferRequest& request, GraphicsDevice** sourceDevice) {
     if (c.hasMask) c.maskRect = mapRectangle(c.clipRect, c.dstRectGiven, c.maskRectGiven);
   }
   stretches |= ditherRemains(c);
-  // Clients that match colours may move memory.
-  const OptionalLock source(c.srcMap.storage), destination(c.dstMap.storage),
-      mask(c.hasMask ? c.maskMap.storage : nullptr),
-      inverse(asHandle((*currentDevice())->inverseTable));
+  const OptionalLock inverse(asHandle((*currentDevice())->inverseTable));
   c.srcPixels = pixelRowsOf(c.srcMap);
   c.dstPixels = pixelRowsOf(c.dstMap);
   runFamily(c, stretches);

@@ -35,8 +35,8 @@ void callBitsProcedure(const TransferRequest& r, const BitmapRecord* source, std
 }
 
 /// Procedures of one-bit ports that clients replaced know bitmaps only.
-void callOneBitProcedure(const TransferRequest& request, const BitmapRecord& source) {
-  if (static_cast<const PixelMap&>(source).pixelSize == 1) {
+void callOneBitProcedure(const TransferRequest& request, const PixelMap& source) {
+  if (source.pixelSize == 1) {
     const BitmapRecord bitmap{
         source.base, static_cast<std::uint16_t>(source.rowBytes & ~pixelMapFlag), source.bounds};
     return callBitsProcedure(request, &bitmap, request.mode);
@@ -63,7 +63,13 @@ bool transferThroughPort(const TransferRequest& request) {
     if (destination.base != globals().screenBase) refreshPortColors(*port);
     return false;
   }
-  const BitmapRecord& source = *resolvePortBitmap(request.source);
+  // The procedure may move the record's handle.
+  PixelMap source{};
+  if (const BitmapRecord& given = *resolvePortBitmap(request.source); isPixelMap(given)) {
+    source = static_cast<const PixelMap&>(given);
+  } else {
+    static_cast<BitmapRecord&>(source) = given;
+  }
   const bool replaced = proceduresOf(*port).bits != DefaultBitsProc;
   if (replaced && isPixelMap(source) && !port->isColor()) {
     callOneBitProcedure(request, source);
@@ -88,29 +94,31 @@ void transferBits(const BitmapRecord* source, const BitmapRecord* destination,
   if (!transferThroughPort(request)) copy(request);
 }
 
+TransferRequest maskedRequest(const BitmapRecord* source, const BitmapRecord* mask,
+                              const BitmapRecord* destination, const Rectangle* from,
+                              const Rectangle* maskRect, const Rectangle* to, std::int16_t mode) {
+  return {.source = source,
+          .mask = mask,
+          .destination = destination,
+          .sourceRect = *from,
+          .maskRect = maskRect ? *maskRect : Rectangle{},
+          .destinationRect = *to,
+          .mode = mode};
+}
+
 void copyMaskedBits(const BitmapRecord* source, const BitmapRecord* mask,
                     const BitmapRecord* destination, const Rectangle* from,
                     const Rectangle* maskRect, const Rectangle* to) {
-  copy({.source = source,
-        .mask = mask,
-        .destination = destination,
-        .sourceRect = *from,
-        .maskRect = maskRect ? *maskRect : Rectangle{},
-        .destinationRect = *to});
+  copy(maskedRequest(source, mask, destination, from, maskRect, to, sourceCopy));
 }
 
 void copyDeepMaskedBits(const BitmapRecord* source, const BitmapRecord* mask,
                         const BitmapRecord* destination, const Rectangle* from,
                         const Rectangle* maskRect, const Rectangle* to, std::int16_t mode,
                         ScanRegion** region) {
-  copy({.source = source,
-        .mask = mask,
-        .destination = destination,
-        .sourceRect = *from,
-        .maskRect = maskRect ? *maskRect : Rectangle{},
-        .destinationRect = *to,
-        .mode = mode,
-        .regions = {region}});
+  TransferRequest request = maskedRequest(source, mask, destination, from, maskRect, to, mode);
+  request.regions[0] = region;
+  copy(request);
 }
 
 /// The copy of the image manager, which has looked after screens and devices itself.
@@ -119,15 +127,11 @@ void transferBitsExtended(const BitmapRecord* source, const BitmapRecord* mask,
                           const Rectangle* maskRect, const Rectangle* to, std::int16_t mode, Word,
                           ScanRegion** visible, ScanRegion** clip, ScanRegion** region, Word) {
   if (isMissingBitmap(source) || isMissingBitmap(destination)) return;
-  transferOnDevice({.source = source,
-                    .mask = mask,
-                    .destination = destination,
-                    .sourceRect = *from,
-                    .maskRect = maskRect ? *maskRect : Rectangle{},
-                    .destinationRect = *to,
-                    .mode = mode,
-                    .regions = {visible, clip, region}},
-                   currentDevice());
+  TransferRequest request = maskedRequest(source, mask, destination, from, maskRect, to, mode);
+  request.regions[0] = visible;
+  request.regions[1] = clip;
+  request.regions[2] = region;
+  transferOnDevice(request, currentDevice());
 }
 
 // ---- The standard bits procedure ---------------------------------------------------------------

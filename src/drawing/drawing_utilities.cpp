@@ -8,7 +8,7 @@
 #include <cstdlib>
 
 #include "drawing/drawing_state.h"
-#include "drawing/rectangles.h"
+#include "drawing/mapping.h"
 #include "frame/operations.h"
 
 namespace lumenfold {
@@ -35,17 +35,11 @@ std::uint8_t* hexTextToBytes(void* destination, ConstCountedText text) {
 
 // ---- Points ------------------------------------------------------------------------------------
 
-/// Halves round away from zero.
-std::int64_t scaled(std::int64_t distance, int from, int to) {
-  if (from == 0 || from == to) return distance;
-  const std::int64_t size = (std::abs(distance) * to + from / 2) / from;
-  return distance < 0 ? -size : size;
-}
-
 std::int16_t scaledSize(std::int16_t size, int from, int to) {
   if (from == 0 || from == to) return size;
   if (size <= 0) return 0;
-  return static_cast<std::int16_t>(std::clamp<std::int64_t>(scaled(size, from, to), 1, INT16_MAX));
+  return static_cast<std::int16_t>(
+      std::clamp<std::int64_t>(scaleDistance(size, from, to), 1, INT16_MAX));
 }
 
 void scalePoint(PointVH* size, const Rectangle* from, const Rectangle* to) {
@@ -54,25 +48,12 @@ void scalePoint(PointVH* size, const Rectangle* from, const Rectangle* to) {
   size->h = scaledSize(size->h, widthOf(*from), widthOf(*to));
 }
 
-std::int16_t mapped(std::int16_t coordinate, int fromStart, int fromSize, int toStart, int toSize) {
-  const std::int64_t place = scaled(coordinate - fromStart, fromSize, toSize) + toStart;
-  if (place < -INT16_MAX) return INT16_MIN;
-  return static_cast<std::int16_t>(std::min<std::int64_t>(place, INT16_MAX));
-}
-
-PointVH mappedPoint(PointVH point, const Rectangle& from, const Rectangle& to) {
-  return {mapped(point.v, from.top, heightOf(from), to.top, heightOf(to)),
-          mapped(point.h, from.left, widthOf(from), to.left, widthOf(to))};
-}
-
-void mapPoint(PointVH* point, const Rectangle* from, const Rectangle* to) {
-  *point = mappedPoint(*point, *from, *to);
+void mapPointBetweenRects(PointVH* point, const Rectangle* from, const Rectangle* to) {
+  *point = mapPoint(*point, *from, *to);
 }
 
 void mapRectBetweenRects(Rectangle* rect, const Rectangle* from, const Rectangle* to) {
-  const PointVH topLeft = mappedPoint({rect->top, rect->left}, *from, *to);
-  const PointVH bottomRight = mappedPoint({rect->bottom, rect->right}, *from, *to);
-  *rect = {topLeft.v, topLeft.h, bottomRight.v, bottomRight.h};
+  *rect = mapRectangle(*rect, *from, *to);
 }
 
 // ---- Angles ------------------------------------------------------------------------------------
@@ -123,7 +104,7 @@ constexpr Implementation operations[] = {
     implements<RandomWord, randomWord>(),
     implements<HexTextToBytes, hexTextToBytes>(),
     implements<ScalePoint, scalePoint>(),
-    implements<MapPoint, mapPoint>(),
+    implements<MapPoint, mapPointBetweenRects>(),
     implements<MapRectBetweenRects, mapRectBetweenRects>(),
     implements<AngleToSlope, clearing<angleToSlope>>(),
     implements<SlopeToAngle, clearing<slopeToAngle>>(),

@@ -13,17 +13,18 @@ constexpr bool contains(const Rectangle& outer, const Rectangle& inner) {
          inner.right <= outer.right;
 }
 
-/// A coordinate of one range as the other's, rounded half away from zero.
+/// A distance in a range of another size; halves round away from zero.
+constexpr std::int64_t scaleDistance(int distance, int fromSize, int toSize) {
+  if (fromSize <= 0 || fromSize == toSize) return distance;
+  const std::int64_t length = distance < 0 ? -distance : distance;
+  const std::int64_t scaled = (length * toSize + fromSize / 2) / fromSize;
+  return distance < 0 ? -scaled : scaled;
+}
+
 constexpr std::int16_t mapCoordinate(int value, int from, int fromSize, int to, int toSize) {
-  int distance = value - from;
-  if (fromSize != toSize && fromSize > 0) {
-    const std::int64_t size = std::int64_t{distance < 0 ? -distance : distance} * toSize;
-    const auto scaled = static_cast<int>((size + fromSize / 2) / fromSize);
-    distance = distance < 0 ? -scaled : scaled;
-  }
-  const std::int64_t mapped = std::int64_t{distance} + to;
-  if (mapped > 32767) return 32767;
-  return static_cast<std::int16_t>(mapped < -32767 ? -32768 : mapped);
+  const std::int64_t mapped = scaleDistance(value - from, fromSize, toSize) + to;
+  if (mapped < -INT16_MAX) return INT16_MIN;
+  return static_cast<std::int16_t>(std::min<std::int64_t>(mapped, INT16_MAX));
 }
 
 constexpr PointVH mapPoint(PointVH p, const Rectangle& from, const Rectangle& to) {

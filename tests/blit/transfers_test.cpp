@@ -427,3 +427,66 @@ TEST(Transfers, DrawWhereAMaskIsBlack) {
     }
   }
 }
+
+TEST(Transfers, SuitTheDestinationWhateverIsCurrent) {
+  std::mt19937 random(5);
+  constexpr Rectangle bounds{0, 0, 6, 40};
+  for (const FormatCase& to : formats) {
+    if (to.format == pixelFormat::big565) continue;
+    for (const FormatCase& from : formats) {
+      ColorLookupTable** colors = from.depth <= 8 ? randomColors(random, from.depth) : nullptr;
+      const Image source(bounds, from.format, from.depth, colors);
+      source.pixels().fill(random);
+      const World own(to.format, to.depth, bounds);
+      TransferBits(source.bitmap(), &own.port()->bitmap, &bounds, &bounds, sourceCopy, nullptr);
+      const World other(to.format, to.depth, bounds);
+      const World current(to.depth == 32 ? 8 : 32, to.depth == 32 ? 8 : 32, bounds);
+      GraphicsDevice** const device = GetCurrentDevice();
+      const std::uint32_t ink = current.port()->foregroundValue;
+      TransferBits(source.bitmap(), &other.port()->bitmap, &bounds, &bounds, sourceCopy, nullptr);
+      EXPECT_EQ(GetCurrentDevice(), device);
+      EXPECT_EQ(current.port()->foregroundValue, ink);
+      for (int v = 0; v < bounds.bottom; ++v) {
+        for (int h = 0; h < bounds.right; ++h) {
+          ASSERT_EQ(other.pixels().get(h, v), own.pixels().get(h, v))
+              << "from " << from.format << " to " << to.format << " at " << h << ", " << v;
+        }
+      }
+      if (colors) DisposeColorTable(colors);
+    }
+  }
+}
+
+TEST(Transfers, LetClientsMatchTheColors) {
+  std::mt19937 random(6);
+  constexpr Rectangle bounds{0, 0, 4, 30};
+  const ColorSearchProc greenOnly = [](RGBTriple* color, std::uint32_t* value) -> std::uint8_t {
+    *value = color->green >> 8 & 0x7F;
+    return 1;
+  };
+  for (const FormatCase& to : {FormatCase{8, 8}, {16, 16}, {32, 32}}) {
+    const World world(to.format, to.depth, bounds);
+    AddColorSearchProc(greenOnly);
+    for (const FormatCase& from : {FormatCase{4, 4}, {16, 16}, {32, 32}}) {
+      ColorLookupTable** colors = from.depth <= 8 ? randomColors(random, from.depth) : nullptr;
+      const Image source(bounds, from.format, from.depth, colors);
+      source.pixels().fill(random);
+      EXPECT_TRUE(drawsAs(
+          world,
+          [&](int h, int v, std::uint32_t) {
+            const std::uint32_t s = source.pixels().get(h, v);
+            const std::uint32_t green = colors             ? (*colors)->entries[s].color.green >> 8
+                                        : from.depth == 16 ? (s >> 5 & 31) << 3 | (s >> 7 & 7)
+                                                           : s >> 8;
+            return green & 0x7F;
+          },
+          [&] {
+            TransferBits(source.bitmap(), &world.port()->bitmap, &bounds, &bounds, sourceCopy,
+                         nullptr);
+          }))
+          << "from " << from.format << " to " << to.format;
+      if (colors) DisposeColorTable(colors);
+    }
+    RemoveColorSearchProc(greenOnly);
+  }
+}
