@@ -53,6 +53,8 @@ inline constexpr ErrorCode noForkKindInContainerError = -2123;
 inline constexpr ErrorCode noContainerEntryError = -2124;
 
 // Resources
+inline constexpr ErrorCode resourceFileReadOnlyError = -1;
+inline constexpr ErrorCode badCompressedResourceError = -186;
 inline constexpr ErrorCode resourceNotFoundError = -192;
 inline constexpr ErrorCode noResourceFileError = -193;
 inline constexpr ErrorCode resourceNotAddedError = -194;

@@ -6,14 +6,13 @@
 
 #include <lumenfold/calls.h>
 #include <lumenfold/errors.h>
+#include <lumenfold/files.h>
 
 namespace lumenfold {
 
-struct FileSpec;
-
 /// An open resource file: its fork's file reference. -1 means none; 0, given to an operation, means
 /// the library's own file.
-using ResourceFileRef = std::int16_t;
+using ResourceFileRef = FileReference;
 
 /// What GetResourceAttributes answers and SetResourceAttributes takes.
 inline constexpr std::uint8_t resourceInSystemHeap = 64;
@@ -34,16 +33,16 @@ inline constexpr std::uint8_t resourceFileStaysOpen = 16;
 enum class ResourceDirection : std::int16_t { toHost = 0, toStored = 1 };
 using ResourceConverter = ErrorCode (*)(Handle, ResourceDirection);
 
-// Files. Names are paths; a permission is 0 (as allowed), 1 (read), 2 (write) or 3 (both).
+// Files. Names are paths.
 inline constexpr Operation<0x20, 8, ResourceFileRef(ConstCountedText name)> OpenResourceFileByName;
 inline constexpr Operation<
-    0x20, 43, ResourceFileRef(ConstCountedText name, std::int16_t volume, std::int8_t permission)>
+    0x20, 43, ResourceFileRef(ConstCountedText name, std::int16_t volume, FilePermission)>
     OpenResourceFileInDirectory;
 inline constexpr Operation<0x20, 45,
                            ResourceFileRef(std::int16_t volume, std::int32_t directory,
-                                           ConstCountedText name, std::int8_t permission)>
+                                           ConstCountedText name, FilePermission)>
     OpenResourceFileAt;
-inline constexpr Operation<0x20, 47, ResourceFileRef(const FileSpec*, std::int8_t permission)>
+inline constexpr Operation<0x20, 47, ResourceFileRef(const FileSpec*, FilePermission)>
     OpenResourceFileFromSpec;
 inline constexpr Operation<0x20, 7, void(ConstCountedText name)> CreateResourceFileByName;
 inline constexpr Operation<0x20, 46,

@@ -3,6 +3,8 @@
 
 #include <lumenfold/memory.h>
 
+#include <span>
+
 namespace lumenfold {
 
 void startMemoryManager();
@@ -15,6 +17,12 @@ void unregisterMemoryCleanupProc(MemoryCleanupProc procedure);
 
 /// A new handle with a copy of the bytes, or null with the memory error.
 Handle newHandleCopy(Handle source);
+
+/// A handle's bytes; none when it was purged. They move when anything allocates.
+inline std::span<std::uint8_t> bytesOf(Handle handle) {
+  if (!handle || !*handle) return {};
+  return {static_cast<std::uint8_t*>(*handle), static_cast<std::size_t>(GetHandleLength(handle))};
+}
 
 template <typename Record>
 Record** newClearedRecord(std::int32_t size = sizeof(Record)) {

@@ -20,6 +20,7 @@
 #include "frame/threads.h"
 #include "frame/timers.h"
 #include "storage/forks.h"
+#include "storage/resource_files.h"
 
 namespace lumenfold {
 namespace {
@@ -53,6 +54,7 @@ constexpr StartStep startSteps[] = {
     {"memory", run<startMemoryManager>},
     {"capabilities", run<startCapabilities>},
     {"files", run<startFileManager>},
+    {"resources", run<startResourceManager>},
     {"components", run<startComponents>},
     {"drawing", run<startDrawing>, Failure::ends},
     {"bit-transfer engine", run<startTransferEngine>},
@@ -74,6 +76,7 @@ constexpr StopStep stopSteps[] = {
     {"components", stopComponentManager},
     {"bit-transfer engine", stopTransferEngine},
     {"drawing", stopDrawing},
+    {"resources", stopResourceManager},
     {"files", stopFileManager},
     {"capabilities", stopCapabilities},
     {"memory", stopMemoryManager},

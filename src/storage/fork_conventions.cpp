@@ -6,6 +6,7 @@
 #include "platform/files.h"
 #include "storage/byte_order.h"
 #include "storage/file_errors.h"
+#include "storage/resource_map.h"
 
 namespace lumenfold {
 namespace {
@@ -82,15 +83,6 @@ class FileLook {
   std::int64_t size_ = -1;
 };
 
-/// The offsets and lengths of data and map lie within the fork and don't overlap.
-bool isForkHeader(std::span<const std::uint8_t> bytes, std::int64_t forkLength) {
-  BigEndianReader in(bytes);
-  const std::int64_t data = in.u32(), map = in.u32(), dataLength = in.u32(), mapLength = in.u32();
-  return !in.failed() && data >= 16 && map >= 16 && mapLength >= 30 &&
-         data + dataLength <= forkLength && map + mapLength <= forkLength &&
-         (map >= data + dataLength || data >= map + mapLength);
-}
-
 ErrorCode resourceRange(const FileLook& file, ForkConvention convention, ForkRange* out) {
   switch (convention) {
     case trailerConvention:
@@ -118,7 +110,9 @@ ErrorCode lookForFork(const std::string& path, ForkConvention convention, ForkPl
   const bool isCompanion = convention != trailerConvention && convention != containerConvention &&
                            convention != rawConvention;
   if (file.size() > 0 || !isCompanion) {
-    if (!isForkHeader(file.read(range.start, 16), range.length())) return noResourceFileError;
+    const auto header = file.read(range.start, ResourceForkHeader::size);
+    if (!readResourceForkHeader(header, static_cast<std::uint64_t>(range.length())))
+      return noResourceFileError;
   }
   *out = {convention, path, range, file.size()};
   return noError;

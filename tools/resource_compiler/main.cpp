@@ -1,0 +1,31 @@
+// resource_compiler FILE SOURCE...: puts the compiled sources behind the contents of the file.
+
+#include <fstream>
+#include <iostream>
+#include <iterator>
+
+#include "resource_compiler.h"
+
+using namespace lumenfold::resource_compiler;
+
+static std::string readFile(const std::string& name) {
+  std::ifstream file(name, std::ios::binary);
+  if (!file) throw SourceError(name + ": can't be read");
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+int main(int count, char** arguments) try {
+  if (count < 2) throw SourceError("usage: resource_compiler FILE SOURCE...");
+  ResourceCompiler compiler;
+  for (int i = 2; i < count; ++i) compiler.compile(arguments[i], readFile(arguments[i]));
+  const std::string target = arguments[1], contents = readFile(target);
+  const auto bytes = appendFork({contents.begin(), contents.end()}, compiler.finish());
+  std::ofstream out(target, std::ios::binary | std::ios::trunc);
+  out.write(reinterpret_cast<const char*>(bytes.data()),
+            static_cast<std::streamsize>(bytes.size()));
+  if (!out.flush()) throw SourceError(target + ": can't be written");
+  return 0;
+} catch (const std::exception& error) {
+  std::cerr << error.what() << '\n';
+  return 1;
+}
