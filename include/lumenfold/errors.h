@@ -83,6 +83,8 @@ inline constexpr ErrorCode regionRecordingError = -500;
 inline constexpr ErrorCode regionTooComplexError = -701;
 inline constexpr ErrorCode noColorTableError = -702;
 inline constexpr ErrorCode nullRegionError = -705;
+inline constexpr ErrorCode notOneBitError = -706;
+inline constexpr ErrorCode nullPolygonError = -706;
 inline constexpr ErrorCode drawingScratchError = -707;
 
 }  // namespace lumenfold

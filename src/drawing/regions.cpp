@@ -1,38 +1,18 @@
+// Making, moving and asking regions.
+
 #include <lumenfold/memory.h>
 #include <lumenfold/regions.h>
 
 #include <algorithm>
 
 #include "drawing/drawing_state.h"
-#include "drawing/rectangles.h"
+#include "drawing/mapping.h"
+#include "drawing/region_lines.h"
 #include "drawing/region_scan.h"
 #include "frame/operations.h"
 
 namespace lumenfold {
 namespace {
-
-constexpr std::int16_t firstCoordinate = -32767, lastCoordinate = 32767;
-
-bool isMissing(ScanRegion** region) {
-  if (region && *region) return false;
-  setDrawingError(nullRegionError);
-  return true;
-}
-
-/// Makes the region a rectangle; an empty one has the box 0, 0, 0, 0.
-void storeRectangle(ScanRegion** region, const Rectangle& box) {
-  if ((*region)->size > rectangularRegionSize) {
-    ResizeHandle(asHandle(region), rectangularRegionSize);
-    if (const ErrorCode error = GetMemoryErrorWord()) {
-      setDrawingError(error);
-      (*region)->size = rectangularRegionSize;
-      (*region)->box = {};
-      return;
-    }
-  }
-  (*region)->size = rectangularRegionSize;
-  (*region)->box = isEmpty(box) ? Rectangle{} : box;
-}
 
 ScanRegion** newEmptyRegion() {
   const Handle region = AllocateClearedHandle(rectangularRegionSize);
@@ -49,16 +29,7 @@ void disposeRegionHandle(ScanRegion** region) {
 }
 
 void copyRegion(ScanRegion** source, ScanRegion** destination) {
-  if (isMissing(source) || isMissing(destination) || source == destination) return;
-  const std::uint16_t size = (*source)->size;
-  if ((*destination)->size != size) {
-    ResizeHandle(asHandle(destination), size);
-    if (const ErrorCode error = GetMemoryErrorWord()) {
-      storeRectangle(destination, {});
-      return setDrawingError(error);
-    }
-  }
-  std::memcpy(static_cast<void*>(*destination), *source, size);
+  if (!isMissing(source) && !isMissing(destination)) copyRegionContents(source, destination);
 }
 
 void setRegionEmpty(ScanRegion** region) {
@@ -75,41 +46,123 @@ void setRegionToRectCoordinates(ScanRegion** region, std::int16_t left, std::int
   if (!isMissing(region)) storeRectangle(region, {top, left, bottom, right});
 }
 
-std::int16_t moved(std::int16_t coordinate, std::int16_t distance) {
-  return static_cast<std::int16_t>(
-      std::clamp<int>(coordinate + distance, firstCoordinate, lastCoordinate));
+// ---- Moving ------------------------------------------------------------------------------------
+
+/// The wide-open region stands for no limit at all: it has no place to move from.
+bool isWideOpen(ScanRegion** region) {
+  return isRectangular(region) && (*region)->box == wideOpenRectangle;
 }
 
-/// Coordinates stop at the edge of the plane. The wide-open region has no place to move from.
+std::int16_t within(int coordinate, int last) {
+  return static_cast<std::int16_t>(std::clamp<int>(coordinate, firstLineCoordinate, last));
+}
+
+/// Coordinates stop at the edge of the plane.
+Rectangle limited(int top, int left, int bottom, int right) {
+  constexpr int last = wideOpenRectangle.right;
+  return {within(top, last), within(left, last), within(bottom, last), within(right, last)};
+}
+
+template <typename Move>
+void movePoints(ScanRegion** region, Move move) {
+  InversionPoints points = inversionPointsOf(region);
+  for (PointVH& point : points) point = move(point);
+  storePoints(std::move(points), region);
+}
+
 void offsetRegion(ScanRegion** region, std::int16_t dh, std::int16_t dv) {
-  if (isMissing(region)) return;
-  const Rectangle box = (*region)->box;
-  if ((*region)->size == rectangularRegionSize && box == wideOpenRectangle) return;
-  const Rectangle target{moved(box.top, dv), moved(box.left, dh), moved(box.bottom, dv),
-                         moved(box.right, dh)};
-  if ((*region)->size == rectangularRegionSize) return storeRectangle(region, target);
-  (*region)->box = target;
-  std::int16_t* at = (*region)->lines;
-  while (*at != endOfScanLine) {
-    *at = moved(*at, dv);
-    for (++at; *at != endOfScanLine; ++at) *at = moved(*at, dh);
-    ++at;
+  if (isMissing(region) || isWideOpen(region)) return;
+  const Rectangle& box = (*region)->box;
+  const Rectangle target = limited(box.top + dv, box.left + dh, box.bottom + dv, box.right + dh);
+  if (isRectangular(region)) {
+    storeRectangle(region, target);
+    return;
+  }
+  movePoints(region, [dh, dv](PointVH point) -> PointVH {
+    return {within(point.v + dv, lastLineCoordinate), within(point.h + dh, lastLineCoordinate)};
+  });
+}
+
+/// Moves the ends of a row's spans inwards. Spans that come to touch become one.
+void insetSpans(const Columns& row, int distance, Columns& out) {
+  out.clear();
+  for (std::size_t i = 0; i + 1 < row.size(); i += 2) {
+    const std::int16_t left = within(row[i] + distance, lastLineCoordinate);
+    const std::int16_t right = within(row[i + 1] - distance, lastLineCoordinate);
+    if (left >= right) continue;
+    if (!out.empty() && left <= out.back()) {
+      out.back() = std::max(out.back(), right);
+    } else {
+      out.insert(out.end(), {left, right});
+    }
   }
 }
+
+/// Insets every row, and exchanges rows and columns: twice, and all sides have moved.
+InversionPoints insetAndTranspose(const InversionPoints& points, int distance) {
+  InversionPoints transposed;
+  Columns row, inset, above, changes;
+  forEachRow(points, [&](std::int16_t v, const Columns& toggled) {
+    differenceOf(row, toggled, changes);
+    std::swap(row, changes);
+    insetSpans(row, distance, inset);
+    differenceOf(above, inset, changes);
+    for (const std::int16_t h : changes) transposed.push_back({h, v});
+    std::swap(above, inset);
+  });
+  normalize(transposed);
+  return transposed;
+}
+
+void insetRegion(ScanRegion** region, std::int16_t dh, std::int16_t dv) {
+  if (isMissing(region) || isWideOpen(region) || (dh == 0 && dv == 0)) return;
+  if (isRectangular(region)) {
+    const Rectangle& box = (*region)->box;
+    storeRectangle(region, limited(box.top + dv, box.left + dh, box.bottom - dv, box.right - dh));
+    return;
+  }
+  const InversionPoints transposed = insetAndTranspose(inversionPointsOf(region), dh);
+  storePoints(insetAndTranspose(transposed, dv), region);
+}
+
+void mapRegionBetweenRects(ScanRegion** region, const Rectangle* from, const Rectangle* to) {
+  if (isMissing(region) || *from == *to || isWideOpen(region)) return;
+  if (isRectangular(region)) {
+    storeRectangle(region, mapRectangle((*region)->box, *from, *to));
+    return;
+  }
+  movePoints(region, [from, to](PointVH point) -> PointVH {
+    const PointVH target = mapPoint(point, *from, *to);
+    return {within(target.v, lastLineCoordinate), within(target.h, lastLineCoordinate)};
+  });
+}
+
+// ---- Asking ------------------------------------------------------------------------------------
 
 std::uint8_t regionIsEmpty(ScanRegion** region) {
   return isMissing(region) || isEmpty((*region)->box);
 }
 
+/// Whether the region has a pixel in the rectangle.
+bool reaches(ScanRegion** region, const Rectangle& rect) {
+  const Rectangle common = intersection(rect, (*region)->box);
+  if (isEmpty(common) || isRectangular(region)) return !isEmpty(common);
+  RegionScan scan(region, common.left, common.right);
+  for (int row = common.top; row < common.bottom;) {
+    row += scan.stepTo(row);
+    if (!scan.spans().empty()) return true;
+  }
+  return false;
+}
+
+std::uint8_t rectIntersectsRegion(const Rectangle* rect, ScanRegion** region) {
+  return !isMissing(region) && reaches(region, *rect);
+}
+
 std::uint8_t pointInRegion(PointVH point, ScanRegion** region) {
-  if (isMissing(region)) return 0;
   const Rectangle pixel{point.v, point.h, static_cast<std::int16_t>(point.v + 1),
                         static_cast<std::int16_t>(point.h + 1)};
-  if (isEmpty(intersection(pixel, (*region)->box))) return 0;
-  if (isRectangular(region)) return 1;
-  RegionScan scan(region, pixel.left, pixel.right);
-  scan.stepTo(point.v);
-  return !scan.spans().empty();
+  return !isMissing(region) && reaches(region, pixel);
 }
 
 constexpr Implementation operations[] = {
@@ -120,7 +173,10 @@ constexpr Implementation operations[] = {
     implements<SetRegionToRect, clearing<setRegionToRect>>(),
     implements<SetRegionToRectCoordinates, clearing<setRegionToRectCoordinates>>(),
     implements<OffsetRegion, clearing<offsetRegion>>(),
+    implements<InsetRegion, clearing<insetRegion>>(),
+    implements<MapRegionBetweenRects, clearing<mapRegionBetweenRects>>(),
     implements<RegionIsEmpty, clearing<regionIsEmpty>>(),
+    implements<RectIntersectsRegion, clearing<rectIntersectsRegion>>(),
     implements<PointInRegion, clearing<pointInRegion>>(),
 };
 const OperationList regionOperations{operations};

@@ -5,8 +5,6 @@
 #include <functional>
 #include <vector>
 
-#include "frame/operations.h"
-
 using namespace lumenfold;
 
 namespace {
@@ -31,7 +29,6 @@ bool isRing(double x, double y) {
 }  // namespace
 
 TEST(RegionMapping, APixelBelongsToTheImageWhenItsCentreComesFromTheRegion) {
-  if (!hasOperation(BitmapToRegion.selector)) GTEST_SKIP() << "no regions from bitmaps yet";
   TransformMatrix turned, mirrored = identityMatrix;
   MakeIdentityMatrix(&turned);
   RotateMatrixAbout(&turned, 90 * fixedOne, 30 * fixedOne, 20 * fixedOne);
