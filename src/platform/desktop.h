@@ -65,8 +65,8 @@ void advanceClock(std::uint32_t milliseconds);
 
 // ---- The system around
 
-/// Modules that the platform provides ("ddraw.dll", "dciman32.dll") can be made unavailable.
-void setModuleAvailable(const std::string& name, bool available);
+/// The ways to the screen's memory can be closed; their modules then refuse to start.
+void setDirectAccess(bool directDraw, bool dci);
 
 /// While it runs, surfaces for direct access are lost.
 void setScreenSaver(bool running);

@@ -42,7 +42,8 @@ std::int32_t GetSystemMetrics(std::int32_t which);
 
 using HDESK = struct NativeDesktop*;
 
-/// Only "screen-saver" can be opened, while it runs (desktop.h). Else null, with error 2.
+/// Only "screen-saver" can be opened, while it runs (desktop.h). Access is never denied: null means
+/// that there is none.
 HDESK OpenDesktopA(const char* name, std::uint32_t flags, bool inherit, std::uint32_t access);
 bool CloseDesktop(HDESK desktop);
 
