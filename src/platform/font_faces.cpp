@@ -107,9 +107,11 @@ void ScaledFont::measure(int width, int height) {
   const auto* table = static_cast<const TT_OS2*>(FT_Get_Sfnt_Table(face_, FT_SFNT_OS2));
   const long above = table ? table->usWinAscent : face_->ascender;
   const long lines = lineUnits(face_);
-  const int whole = scaled(lines, height, em);
-  ascent = static_cast<int>(std::ceil(static_cast<double>(above) * height / em));
-  descent = std::max(whole - ascent, 0);
+  const auto whole = [&](long units) {  // no letter may reach out of its line
+    return static_cast<int>(std::ceil(static_cast<double>(units) * height / em));
+  };
+  ascent = whole(above);
+  descent = whole(lines - above);
   internalLeading = std::max(ascent + descent - height, 0);
   externalLeading = std::max(scaled(face_->height - lines, height, em), 0);
   averageWidth = scaled(table ? table->xAvgCharWidth : em / 2, width, em);

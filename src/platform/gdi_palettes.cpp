@@ -94,11 +94,15 @@ std::uint32_t RealizePalette(HDC context) {
   if (palette.stock) return 0;
   if (!dc->paletteInBackground) screen().taken.fill(false);
   const std::vector<std::uint8_t> before = std::exchange(palette.places, {});
+  palette.places.resize(palette.entries.size());
+  // Entries that can have their own places come first; the others take what is left.
   std::uint32_t moved = 0;
-  for (std::size_t i = 0; i < palette.entries.size(); ++i) {
-    palette.places.push_back(placeFor(palette.entries[i], i));
-    if (i >= before.size() || before[i] != palette.places[i]) ++moved;
-  }
+  for (const bool displaced : {false, true})
+    for (std::size_t i = 0; i < palette.entries.size(); ++i) {
+      if (isStaticColor(i) != displaced) continue;
+      palette.places[i] = placeFor(palette.entries[i], i);
+      if (i >= before.size() || before[i] != palette.places[i]) ++moved;
+    }
   return moved;
 }
 

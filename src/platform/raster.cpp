@@ -35,7 +35,8 @@ std::uint32_t ColorTable::nearest(std::uint32_t color) const {
     return static_cast<int>(rgb >> shift & 0xFF);
   };
   int closest = 3 * 256 * 256;
-  for (int i = 0; i < size_ && closest > 0; ++i) {
+  for (int step = 0; step < size_ && closest > 0; ++step) {
+    const int i = (start_ + step) % size_;
     const std::uint32_t candidate = colors_[static_cast<std::size_t>(i)];
     int distance = 0;
     for (const int shift : {0, 8, 16}) {

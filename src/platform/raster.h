@@ -29,8 +29,9 @@ class ColorTable {
   void resize(int size);
   void set(std::size_t index, std::uint32_t color);
 
-  /// The first of those that come closest.
+  /// The first of those that come closest, from the start of the search on and round.
   std::uint32_t nearest(std::uint32_t color) const;
+  void searchFrom(int index) { start_ = index; }
 
  private:
   struct Found {
@@ -39,6 +40,7 @@ class ColorTable {
   };
   std::array<std::uint32_t, 256> colors_{};
   int size_ = 0;
+  int start_ = 0;
   mutable std::vector<Found> found_;  // earlier answers, by a hash of the colour
 };
 

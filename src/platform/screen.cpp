@@ -68,10 +68,13 @@ bool changeMode(const desktop::Mode& mode) {
   shown.bitmap = std::make_shared<BitmapObject>(mode.width, mode.height, layout, false);
   ++shown.arrangement;
   ++shown.accessLost;
-  if (bits == 8)
+  if (bits == 8) {
+    // The system's own white is found before a client's: only it is black when inverted.
+    shown.bitmap->colors.searchFrom(246);
     for (std::size_t i = 0; i < 256; ++i) setHardwareColor(i, shown.palette[i]);
-  else if (bits < 8)
+  } else if (bits < 8) {
     fillShallowColors(shown.bitmap->colors, bits);
+  }
   desktopWindow().frame = shown.bitmap->raster.bounds();
   paintGround(Region(shown.bitmap->raster.bounds()));
   return true;

@@ -7,7 +7,6 @@
 namespace lumenfold::platform {
 
 struct WindowObject : ObjectOf<Kind::window> {
-  HWND handle = nullptr;
   WindowObject* parent = nullptr;       // null: the desktop's own window
   std::vector<WindowObject*> children;  // the topmost first
   RECT frame{};                         // in the parent's client area
