@@ -197,46 +197,40 @@ ColorLookupTable** makeStandardTable(std::int16_t id) {
 }
 
 /// The caller's own table out of a resource; null with the error.
-ColorLookupTable** takeResource(Handle resource, bool mayDetach, std::int16_t id) {
+ColorLookupTable** takeResource(Handle resource, std::int16_t id) {
   const std::uint8_t attributes = GetResourceFileAttributes(ResourceHomeFileRef(resource));
-  if (const ErrorCode error = LastResourceError(); mayDetach && error != noError) {
+  if (const ErrorCode error = LastResourceError()) {
     setDrawingError(error);
     return nullptr;
   }
   Handle table = resource;
-  const bool detach = mayDetach && !(attributes & resourceFileReadOnly);
-  if (detach) {
-    DetachResourceHandle(resource);
-  } else {
+  const bool copied = attributes & resourceFileReadOnly;
+  if (copied) {
     table = newHandleCopy(resource);
     FreeResourceHandle(resource);
+  } else {
+    DetachResourceHandle(resource);
   }
   if (!table) {
     setDrawingError(memoryFullError);
     return nullptr;
   }
   MarkHandleUnpurgeable(table);
-  auto** colors = reinterpret_cast<ColorLookupTable**>(table);
   if (GetHandleLength(table) < colorTableSize(0)) {
     DestroyHandle(table);
     setDrawingError(noColorTableError);
     return nullptr;
   }
+  auto** colors = reinterpret_cast<ColorLookupTable**>(table);
   (*colors)->lastIndex = static_cast<std::int16_t>(std::ssize(entriesOf(colors)) - 1);
-  const bool namesItself = static_cast<std::uint16_t>(id) < 1023;
-  if (detach || !namesItself) (*colors)->seed = newColorSeed();
+  const bool namedById = copied && id >= 0 && id < 1023;
+  if (!namedById) (*colors)->seed = newColorSeed();
   return colors;
 }
 
 ColorLookupTable** getColorTableResource(std::int16_t id) {
-  Handle resource = LoadResourceById("clut"_4cc, id);
-  const bool foundAtOnce = resource != nullptr;
-  if (!resource) {
-    globals().resourceLookupA = 0xFF;  // once more, in the library's own file too
-    resource = LoadResourceById("clut"_4cc, id);
-  }
-  if (resource && *resource) return takeResource(resource, foundAtOnce, id);
-  return makeStandardTable(id);
+  const Handle resource = LoadResourceById("clut"_4cc, id);
+  return resource && *resource ? takeResource(resource, id) : makeStandardTable(id);
 }
 
 void disposeColorTable(ColorLookupTable** table) {

@@ -8,6 +8,7 @@
 #include "drawing/drawing_state.h"
 #include "drawing/scratch.h"
 #include "storage/byte_order.h"
+#include "support/temporary_folder.h"
 
 using namespace lumenfold;
 
@@ -102,6 +103,35 @@ TEST(PixelPatterns, ReadCursors) {
   ASSERT_TRUE(cursor);
   EXPECT_EQ((*cursor)->oneBitCursor.image[1], 2);
   DisposeColorCursor(cursor);
+}
+
+TEST(DrawingResources, AreTheCallersOwn) {
+  const TemporaryFolder folder;
+  const CountedString path(folder.path("colours"));
+  CreateResourceFileByName(path);
+  ResourceFileRef file = OpenResourceFileByName(path);
+  ColorLookupTable** colors = GetColorTableResource(4);
+  AddResourceToCurrentFile(asHandle(colors), "clut"_4cc, 200, CountedString());
+  const Bytes bytes = StoredPattern{}.bytes();
+  Handle pattern;
+  NewHandleFromBytes(bytes.data(), &pattern, static_cast<std::int32_t>(bytes.size()));
+  AddResourceToCurrentFile(pattern, "ppat"_4cc, 7, CountedString());
+  CloseResourceFile(file);
+
+  file = OpenResourceFileByName(path);
+  colors = GetColorTableResource(200);
+  PixelPattern** read = GetPixelPatternResource(7);
+  EXPECT_FALSE(GetPixelPatternResource(8));
+  EXPECT_FALSE(GetColorCursorResource(7));
+  CloseResourceFile(file);
+  ASSERT_TRUE(colors);
+  EXPECT_GE((*colors)->seed, 1023u);
+  EXPECT_EQ((*colors)->lastIndex, 15);
+  EXPECT_EQ((*colors)->entries[3].color, (RGBTriple{0xDD6B, 0x08C2, 0x06A2}));
+  DisposeColorTable(colors);
+  ASSERT_TRUE(read);
+  EXPECT_EQ((*(*read)->map)->bounds, (Rectangle{0, 0, 2, 2}));
+  DisposePixelPattern(read);
 }
 
 TEST(PixelMaps, KeepTheirOwnHandlesWhenCopied) {
