@@ -145,6 +145,7 @@ class ConvertedRows : public RowSource {
     const int first = sourceGrid_.wordOf(left);
     const auto words = static_cast<std::size_t>(sourceGrid_.wordsEnd(right) - first);
     const auto count = static_cast<std::size_t>(right - left);
+    if (translateBytes(row + place_.down, left, right, out)) return;
     if (sourceGrid_.depthShift == 5) {
       rows_.read(row + place_.down, first, words, out);
     } else {
@@ -157,6 +158,15 @@ class ConvertedRows : public RowSource {
   }
 
  private:
+  /// Indices of 8 bits lie in memory as they are: they need no unpacking.
+  bool translateBytes(int row, int left, int right, std::uint32_t* out) const {
+    if (sourceGrid_.depthShift != 3 || convert_ != translateIndices) return false;
+    const std::uint8_t* const indices = rows_.bytes(row, left * 8, right * 8);
+    if (!indices) return false;
+    lookUpIndices(lookup_.table, indices, static_cast<std::size_t>(right - left), out);
+    return true;
+  }
+
   PixelRows rows_;
   SourcePlace place_;
   WordGrid sourceGrid_;

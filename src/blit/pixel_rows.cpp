@@ -156,7 +156,7 @@ void PixelRows::read(int row, int word, std::size_t count, std::uint32_t* words)
   const auto readEdge = [&](std::size_t i) {  // a word that lies partly outside, or wholly
     std::uint8_t bytes[4] = {};
     const std::ptrdiff_t at = part.offset + static_cast<std::ptrdiff_t>(i) * unit;
-    for (int k = 0; k < unit; ++k)
+    for (int k = 0; k < 4; ++k)
       if (at + k >= 0 && at + k < size_) bytes[k] = base_[at + k];
     routines_->read(bytes, 1, words + i);
   };

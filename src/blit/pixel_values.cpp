@@ -121,8 +121,7 @@ void packPixels(int depthShift, const std::uint32_t* pixels, std::size_t count, 
 }
 
 void translateIndices(const ColorLookup& lookup, std::uint32_t* pixels, std::size_t count) {
-  const std::uint32_t* const table = lookup.table;
-  for (std::size_t i = 0; i < count; ++i) pixels[i] = table[pixels[i] & 0xFF];
+  lookUpIndices(lookup.table, pixels, count, pixels);
 }
 
 void reduce8To5(const ColorLookup&, std::uint32_t* pixels, std::size_t count) {

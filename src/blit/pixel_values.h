@@ -33,6 +33,23 @@ struct ColorLookup {
   const std::uint8_t* greyLevels = nullptr;    // grey inverse table: index by luminance
 };
 
+/// The table's values of indices; the two rows may be one. Four at a time, so that no look-up has
+/// to wait for the one before to be stored.
+template <typename Index>
+void lookUpIndices(const std::uint32_t* table, const Index* indices, std::size_t count,
+                   std::uint32_t* out) {
+  std::size_t i = 0;
+  for (; i + 4 <= count; i += 4) {
+    const std::uint32_t a = table[indices[i] & 0xFF], b = table[indices[i + 1] & 0xFF],
+                        c = table[indices[i + 2] & 0xFF], d = table[indices[i + 3] & 0xFF];
+    out[i] = a;
+    out[i + 1] = b;
+    out[i + 2] = c;
+    out[i + 3] = d;
+  }
+  for (; i < count; ++i) out[i] = table[indices[i] & 0xFF];
+}
+
 /// Converts a row in place. Colours are x-5-5-5 or x-8-8-8, as the number in the name says.
 using ConvertPixels = void (*)(const ColorLookup&, std::uint32_t* pixels, std::size_t count);
 

@@ -68,16 +68,28 @@ void RowPainter::combinePixels(int row, ColumnSpan span, std::uint32_t* values) 
   packPixels(grid_.depthShift, values, count, firstPixel, destinationWords_.data());
 }
 
-void RowPainter::store(int row, ColumnSpan span, const std::uint32_t* words) const {
-  const int left = grid_.bitOf(span.left), right = grid_.bitOf(span.right);
-  int first = left >> 5;
-  const int last = right >> 5;
+/// Stores a span's words, counted from its first one: whole ones together, those at its ends under
+/// masks.
+template <typename ValueOf, typename StoreWhole>
+static void storeSpan(const PixelRows& rows, int y, const WordGrid& grid, ColumnSpan span,
+                      ValueOf valueOf, StoreWhole storeWhole) {
+  const int left = grid.bitOf(span.left), right = grid.bitOf(span.right);
+  const int first = left >> 5, last = (right >> 5) - first;
   const std::uint32_t leftMask = ~0u >> (left & 31), rightMask = ~(~0u >> (right & 31));
+  if (last == 0) return rows.write(y, first, valueOf(0), leftMask & rightMask);
+  const int whole = leftMask == ~0u ? 0 : 1;
+  if (whole == 1) rows.write(y, first, valueOf(0), leftMask);
+  if (whole < last) storeWhole(first, whole, static_cast<std::size_t>(last - whole));
+  if (rightMask != 0) rows.write(y, first + last, valueOf(last), rightMask);
+}
+
+void RowPainter::store(int row, ColumnSpan span, const std::uint32_t* words) const {
   const int y = row - top_;
-  if (first == last) return destination_.write(y, first, *words, leftMask & rightMask);
-  if (leftMask != ~0u) destination_.write(y, first++, *words++, leftMask);
-  destination_.write(y, first, static_cast<std::size_t>(last - first), words);
-  if (rightMask != 0) destination_.write(y, last, words[last - first], rightMask);
+  storeSpan(
+      destination_, y, grid_, span, [words](int i) { return words[i]; },
+      [&](int first, int from, std::size_t count) {
+        destination_.write(y, first + from, count, words + from);
+      });
 }
 
 void RowPainter::paint(int row, std::span<const ColumnSpan> spans) {
@@ -118,6 +130,18 @@ void RowPainter::paint(int row, std::span<const ColumnSpan> spans) {
     for (; span != end && span->left < range.right; ++span)
       store(row, *span, words + (grid_.wordOf(span->left) - grid_.wordOf(range.left)));
   }
+}
+
+void fillRows(const EngineContext& context, std::uint32_t word) {
+  const PixelRows& rows = context.dstPixels;
+  forEachClippedRow(context, [&](int row, std::span<const ColumnSpan> spans) {
+    const int y = row - context.dstMap.bounds.top;
+    for (const ColumnSpan& span : spans) {
+      storeSpan(
+          rows, y, context.dstMap.grid(), span, [word](int) { return word; },
+          [&](int first, int from, std::size_t count) { rows.fill(y, first + from, count, word); });
+    }
+  });
 }
 
 }  // namespace lumenfold

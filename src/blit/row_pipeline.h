@@ -74,4 +74,7 @@ inline void paintRows(const EngineContext& context, RowPainter& painter) {
                     [&](int row, std::span<const ColumnSpan> spans) { painter.paint(row, spans); });
 }
 
+/// Fills the clip rectangle, clipped, with a pixel value that is repeated over 32 bits.
+void fillRows(const EngineContext& context, std::uint32_t word);
+
 }  // namespace lumenfold

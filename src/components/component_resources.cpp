@@ -179,7 +179,7 @@ ErrorCode getComponentIndexedString(ComponentReference reference, CountedText ou
   Handle list;
   const ErrorCode error = getComponentResourceHandle(reference, "STR#"_4cc, listId, &list);
   if (error != noError) return error;
-  const auto text = stringOfList(bytesOf(list), index);
+  const auto text = stringOfList(bytesOrNone(list), index);
   std::copy(text.begin(), text.end(), out);
   DestroyHandle(list);
   return noError;
@@ -206,7 +206,7 @@ void loadTexts(ComponentRecord& component, std::span<const WantedText> wanted) {
     if (!each.out || !needsLoading(text)) continue;
     if (isLoadedText(text)) DestroyHandle(text);
     text = nullptr;
-    const ComponentCodeSpec from = (ComponentResource(bytesOf(thing)).*each.specification)();
+    const ComponentCodeSpec from = (ComponentResource(bytesOrNone(thing)).*each.specification)();
     if (from.type == 0) continue;
     if (takeResource(LoadResourceByIdInCurrentFile(from.type, from.id), &text) == noError)
       MarkHandlePurgeable(text);
@@ -295,7 +295,7 @@ ComponentRecord* findAliasTarget(const ComponentRecord& alias) {
   if (alias.useCount > 0) return alias.aliasTarget;
   const Handle resource = copyOwnRecordResource(alias);
   if (!resource) return nullptr;
-  const auto target = ComponentResource(bytesOf(resource)).aliasTarget();
+  const auto target = ComponentResource(bytesOrNone(resource)).aliasTarget();
   DestroyHandle(resource);
   return target ? findMatch(nullptr, *target) : nullptr;
 }

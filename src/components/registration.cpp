@@ -36,7 +36,7 @@ std::optional<PlatformEntry> platformEntryOf(const ComponentResource& resource) 
 
 std::int16_t getComponentPlatformEntry(Handle resource, ComponentDescription* description,
                                        ComponentCodeSpec* code) {
-  const ComponentResource stored(bytesOf(resource));
+  const ComponentResource stored(bytesOrNone(resource));
   if (description) *description = stored.description();
   if (code) *code = stored.code();
   const auto entry = platformEntryOf(stored);
@@ -51,7 +51,7 @@ std::int16_t getComponentPlatformEntry(Handle resource, ComponentDescription* de
 /// The entry point's name in a resource of the current file; null when it is missing or empty.
 std::unique_ptr<char[]> loadEntryName(const ComponentCodeSpec& from) {
   const Handle resource = LoadResourceByIdInCurrentFile(from.type, from.id);
-  const auto text = bytesOf(resource);
+  const auto text = bytesOrNone(resource);
   std::unique_ptr<char[]> name;
   if (!text.empty() && text[0] != 0) {
     name = std::make_unique<char[]>(text.size() + 1);  // the stored final 0 may be missing
@@ -91,7 +91,7 @@ std::int32_t versionOf(const ComponentRecord& component) {
   std::int32_t version = 0;
   if (component.resourceType == thing) {
     const Handle resource = copyOwnRecordResource(component);
-    version = ComponentResource(bytesOf(resource)).extension().version;
+    version = ComponentResource(bytesOrNone(resource)).extension().version;
     if (resource) DestroyHandle(resource);
   }
   return version != 0 ? version : std::max(0, VersionRequest(referenceOf(component)));
@@ -125,7 +125,7 @@ ComponentReference registerComponentFromResource(Handle resource, std::int16_t o
   GetResourceIdTypeAndName(resource, &id, &type, nullptr);
   if (LastResourceError() != noError || (type != thing && type != alias)) return 0;
 
-  const auto data = bytesOf(resource);
+  const auto data = bytesOrNone(resource);
   const std::vector<std::uint8_t> copy(data.begin(), data.end());
   const ComponentResource stored(copy);
   ComponentDescription description = stored.description();
@@ -184,7 +184,7 @@ std::int32_t registerCurrentFile(std::int16_t options) {
   if (!(options & registerAliasesOnly)) {
     std::vector<ComponentCodeSpec> listed;
     forEachResource(thingList, [&](Handle list) {
-      const auto things = readThingList(bytesOf(list));
+      const auto things = readThingList(bytesOrNone(list));
       listed.insert(listed.end(), things.begin(), things.end());
     });
     for (const ComponentCodeSpec& each : listed)

@@ -7,9 +7,14 @@
 #include "storage/forks.h"
 
 namespace lumenfold {
-namespace {
 
-constexpr std::int64_t longestFork = std::numeric_limits<std::int32_t>::max();
+static constexpr std::int64_t longestFork = std::numeric_limits<std::int32_t>::max();
+
+std::int32_t told(std::int64_t value) {
+  return static_cast<std::int32_t>(std::clamp<std::int64_t>(value, 0, longestFork));
+}
+
+namespace {
 
 std::int64_t lengthOf(const OpenFork& open) {
   return open.deferred ? open.deferred->length : open.fork->length();
@@ -69,32 +74,37 @@ bool isKept(const OpenFork& open, const TransferRequest& request) {
          start + request.count <= static_cast<std::int64_t>(open.deferred->bytes.size());
 }
 
+ErrorCode writeKept(OpenFork& open, TransferRequest* request) {
+  DeferredContents& kept = *open.deferred;
+  const std::int64_t count =
+      countUpTo(endCharacter(request->positioning), request->buffer, request->count);
+  std::int64_t start;
+  if (const ErrorCode error = placeWrite(open, *request, count, &start); error != noError)
+    return error;
+  std::memcpy(kept.bytes.data() + start, request->buffer, count);
+  request->moved = told(count);
+  open.position = start + count;
+  kept.length = std::max(kept.length, open.position);
+  return noError;
+}
+
+ErrorCode readKept(OpenFork& open, TransferRequest* request) {
+  if (const ErrorCode error = movePosition(open, request->positioning, request->offset);
+      error != noError)
+    return error;
+  const std::uint8_t* from = open.deferred->bytes.data() + open.position;
+  const std::int64_t left = open.deferred->length - open.position;
+  const std::int64_t count = countUpTo(endCharacter(request->positioning), from,
+                                       std::min<std::int64_t>(request->count, left));
+  std::memcpy(request->buffer, from, count);
+  request->moved = told(count);
+  open.position += count;
+  return count == left && left < request->count ? endOfFileError : noError;
+}
+
 ErrorCode transferKept(OpenFork& open, TransferRequest* request) {
   const std::lock_guard lock(open.fork->mutex);
-  DeferredContents& kept = *open.deferred;
-  const int character = endCharacter(request->positioning);
-  auto* buffer = static_cast<std::uint8_t*>(request->buffer);
-  std::int64_t count = request->count;
-  ErrorCode error;
-  if (request->direction == Direction::write) {
-    count = countUpTo(character, buffer, count);
-    error = placeWrite(open, *request, count, &open.position);
-    if (error != noError) return error;
-    std::copy_n(buffer, count, kept.bytes.data() + open.position);
-    kept.length = std::max(kept.length, open.position + count);
-  } else {
-    error = movePosition(open, request->positioning, request->offset);
-    if (error != noError) return error;
-    const std::uint8_t* from = kept.bytes.data() + open.position;
-    const std::int64_t left = kept.length - open.position;
-    const std::int64_t found = countUpTo(character, from, std::min(count, left));
-    if (found == left && left < count) error = endOfFileError;
-    count = found;
-    std::copy_n(from, count, buffer);
-  }
-  open.position += count;
-  request->moved = static_cast<std::int32_t>(count);
-  return error;
+  return request->direction == Direction::read ? readKept(open, request) : writeKept(open, request);
 }
 
 /// Reads piece by piece, so that nothing behind the character reaches the caller's buffer.
@@ -131,10 +141,6 @@ ErrorCode transferStored(std::shared_ptr<OpenFork> open, TransferRequest* reques
 }
 
 }  // namespace
-
-std::int32_t told(std::int64_t value) {
-  return static_cast<std::int32_t>(std::clamp<std::int64_t>(value, 0, longestFork));
-}
 
 ErrorCode planTransfer(std::shared_ptr<OpenFork> open, const TransferRequest& request,
                        PlannedTransfer* out) {

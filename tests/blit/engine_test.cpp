@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "blit/family_table.h"
+#include "blit/row_pipeline.h"
 #include "blit/shape_context.h"
 #include "blit/transfer_colors.h"
+#include "drawing/picture_hooks.h"
 #include "support/plain_pixels.h"
 
 using namespace lumenfold;
@@ -20,7 +22,7 @@ std::uint32_t takeNothing(EngineContext&) {
   calls.push_back(1);
   return 0;
 }
-std::uint32_t fillRows(EngineContext& context) {
+std::uint32_t takeRows(EngineContext& context) {
   calls.push_back(2);
   context.loopRoutine = [](EngineContext& c) {
     for (int row = c.topRow; row < c.bottomRow; ++row)
@@ -56,7 +58,7 @@ void copyBlack(const World& world) {
 
 TEST(EngineFamilies, LetClientsChooseBeforeTheLibrary) {
   const World world(32, 32, bounds);
-  EngineControlBlock first = block(address(fillRows), address(finishTwice), sameDepthCopyFamily);
+  EngineControlBlock first = block(address(takeRows), address(finishTwice), sameDepthCopyFamily);
   EngineControlBlock second = block(address(takeNothing), 0, sameDepthCopyFamily);
   EngineControlBlock third = block(0, address(refuse), sameDepthCopyFamily);
   EXPECT_EQ(engineFamilyControl(EngineControl::installChooser, &first), 0);
@@ -144,6 +146,84 @@ TEST(TransferEntries, GoThroughThePortsBitsProcedure) {
   world.port()->procedures = nullptr;
 }
 
+TEST(TransferEntries, RecordCopiesInOpenPictures) {
+  static std::vector<std::uint8_t> written;
+  static std::uint32_t firstPixel;
+  written.clear();
+  const PictureHooks before = pictureHooks;
+  pictureHooks = {.recordChangedPortState = [] { return true; },
+                  .writeBytes =
+                      [](std::span<const std::uint8_t> bytes) {
+                        written.insert(written.end(), bytes.begin(), bytes.end());
+                      },
+                  .writeRegion = nullptr,
+                  .writeDirectPixelRows =
+                      [](const PixelMap& map) {
+                        firstPixel = Pixels{map.base, 0, map.bounds, 32, 32}.get(0, 0);
+                      }};
+  const World world(8, 8, bounds);
+  const Image source(bounds, 16, 16, nullptr);
+  source.pixels().set(0, 0, 0x7C1F);
+  const RGBTriple red{0xFFFF, 0, 0};
+  SetForegroundRGB(&red);  // colours the drawing, not what is recorded
+  TransferBits(source.bitmap(), &world.port()->bitmap, &bounds, &bounds, sourceCopy, nullptr);
+  pictureHooks = before;
+  EXPECT_EQ(firstPixel, 0xFF00FFu);
+  ASSERT_EQ(written.size(), 70u);
+  EXPECT_EQ(written[1], 0x9A);
+  EXPECT_EQ(written[35], 32);  // pixel size
+  EXPECT_EQ(GetCurrentPort(nullptr), world.port());
+}
+
+TEST(TransferEntries, CopyToEveryScreenThatIsTouched) {
+  // A second screen to the right of the first one, with fewer colours.
+  GraphicsDevice** const first = GetMainScreenDevice();
+  const PixelMap& firstMap = **(*first)->map;
+  const Rectangle left = (*first)->rect;
+  const Rectangle right{left.top, left.right, left.bottom,
+                        static_cast<std::int16_t>(left.right + 64)};
+  const Image memory(right, pixelFormat::little555, 16, nullptr);
+  GraphicsDevice** const second = NewGraphicsDevice(0, -1);
+  PixelMap& map = **(*second)->map;
+  ColorLookupTable** const colors = map.colorTable;
+  PixelMapLink** const link = map.link;
+  map = memory.map();
+  map.colorTable = colors;
+  map.link = link;
+  (*second)->rect = right;
+  (*second)->type = 2;
+  for (const int flag : {deviceFlag::listed, deviceFlag::screen})
+    SetDeviceFlag(second, static_cast<std::int16_t>(flag), 1);
+  (*first)->next = second;
+
+  const World elsewhere(32, 32, bounds);  // a port on the screen would clip
+  const Image source({0, 0, 4, 8}, 32, 32, nullptr);
+  for (int h = 0; h < 8; ++h) source.pixels().set(h, 0, 0x00FF00);
+  PixelMap desktop = firstMap;
+  desktop.bounds = {0, 0, left.bottom, right.right};
+  const Rectangle to{0, static_cast<std::int16_t>(left.right - 4), 4,
+                     static_cast<std::int16_t>(left.right + 4)};
+  TransferBits(source.bitmap(), &desktop, &source.pixels().bounds, &to, sourceCopy, nullptr);
+  const Pixels screen{firstMap.base, firstMap.rowBytes & 0x3FFF, left, firstMap.format, 32};
+  EXPECT_EQ(screen.get(left.right - 1, 0), 0x00FF00u);
+  EXPECT_EQ(memory.pixels().get(left.right, 0), 0x03E0u);
+
+  // Back from both screens, and from one to the other
+  const Image back({0, 0, 4, 8}, 32, 32, nullptr);
+  TransferBits(&desktop, back.bitmap(), &to, &back.pixels().bounds, sourceCopy, nullptr);
+  EXPECT_EQ(back.pixels().get(3, 0), 0x00FF00u);
+  EXPECT_EQ(back.pixels().get(4, 0), 0x00FF00u);
+  const Rectangle from{0, static_cast<std::int16_t>(left.right - 4), 4, left.right};
+  const Rectangle over{100, static_cast<std::int16_t>(left.right + 20), 104,
+                       static_cast<std::int16_t>(left.right + 24)};
+  TransferBits(&desktop, &desktop, &from, &over, sourceCopy, nullptr);
+  EXPECT_EQ(memory.pixels().get(left.right + 20, 100), 0x03E0u);
+
+  (*first)->next = nullptr;
+  map.base = nullptr;
+  DisposeGraphicsDevice(second);
+}
+
 TEST(TransferEntries, ChangeNothingOutsideThePixels) {
   std::mt19937 random(1);
   constexpr FourCharacterCode formats[][2] = {{1, 1}, {8, 8}, {16, 16}, {24, 24}, {32, 32}};
@@ -178,6 +258,56 @@ TEST(TransferEntries, SurviveDamagedRegions) {
     TransferBits(source.bitmap(), &world.port()->bitmap, &bounds, &bounds, sourceCopy, region);
   }
   DisposeRegionHandle(region);
+}
+
+TEST(ShapeContext, FillsWhatThePortShows) {
+  std::mt19937 random(3);
+  constexpr Rectangle wide{0, 0, 12, 70};
+  const auto chooseCopy = [](EngineContext& context, ShapeVerb) { context.mode = patternCopy; };
+  constexpr FourCharacterCode formats[][2] = {
+      {1, 1}, {4, 4}, {8, 8}, {pixelFormat::little565, 16}, {24, 24}, {32, 32}};
+  for (const auto& [format, depth] : formats) {
+    const World world(format, static_cast<int>(depth), wide);
+    const Pixels& pixels = world.pixels();
+    for (int round = 0; round < 50; ++round) {
+      const PixelSet clip = randomSet(random, wide, round % 4 * 2 + 1);
+      ScanRegion** region = clip.newRegion();
+      SetPortClipRegion(region);
+      const Rectangle shape = randomRectangle(random, {-9, -9, 20, 80});
+      const std::uint32_t old = random() & pixels.colorMask(), ink = ~old & pixels.colorMask();
+      for (int v = 0; v < wide.bottom; ++v)
+        for (int h = 0; h < wide.right; ++h) pixels.set(h, v, old);
+      const DrawingColorsScope scope(*world.port());
+      EngineContext context;
+      if (prepareShapeContext(context, paintShape, shape, nullptr, chooseCopy))
+        fillRows(context, repeatPixel(ink, context.dstMap.depthShift));
+      for (int v = 0; v < wide.bottom; ++v) {
+        for (int h = 0; h < wide.right; ++h) {
+          const bool inside = v >= shape.top && v < shape.bottom && h >= shape.left &&
+                              h < shape.right && clip.has(h, v);
+          ASSERT_EQ(pixels.get(h, v), inside ? ink : old) << format << " at " << h << ", " << v;
+        }
+      }
+      DisposeRegionHandle(region);
+    }
+    DecrementPenVisibility();
+    EngineContext context;
+    EXPECT_FALSE(prepareShapeContext(context, paintShape, wide, nullptr, chooseCopy));
+  }
+}
+
+TEST(ShapeContext, MasksTheEndsOfARow) {
+  const World world(8, 8, bounds);
+  const DrawingColorsScope scope(*world.port());
+  EngineContext context;
+  const auto chooseCopy = [](EngineContext& c, ShapeVerb) { c.mode = patternCopy; };
+  ASSERT_TRUE(prepareShapeContext(context, paintShape, {1, 5, 3, 7}, nullptr, chooseCopy));
+  EXPECT_EQ(context.middleLongs, 0);
+  EXPECT_EQ(context.leftMask, 0x00FFFF00u);
+  EXPECT_EQ(context.firstLongH, 4);
+  ASSERT_TRUE(prepareShapeContext(context, paintShape, {1, 1, 3, 8}, nullptr, chooseCopy));
+  EXPECT_EQ(context.leftMask, 0x00FFFFFFu);
+  EXPECT_EQ(context.rightMask, 0u);
 }
 
 TEST(ExpandOneBitImage, RepeatsBitsOrMakesColors) {

@@ -182,6 +182,9 @@ TEST_F(Forks, ADeferredForkReachesTheDiskWhenItIsClosed) {
   EXPECT_EQ(writeAt(deferred, 0, fork.substr(0, 16)), noError);
   EXPECT_EQ(writeAt(deferred, 256, fork.substr(256)), noError);
   EXPECT_EQ(writeAt(deferred, -5, "x"), beforeStartOfFileError);
+  std::int32_t position = -1;
+  GetFilePosition(deferred, &position);
+  EXPECT_EQ(position, 286);
   EXPECT_EQ(readAll(deferred), fork);
   EXPECT_FALSE(folder.has("a.#Res"));
   EXPECT_EQ(CloseFileRef(deferred), noError);

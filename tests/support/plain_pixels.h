@@ -100,6 +100,7 @@ class Image {
 
   const BitmapRecord* bitmap() const { return &map_; }
   PixelMap& map() { return map_; }
+  const PixelMap& map() const { return map_; }
   const Pixels& pixels() const { return pixels_; }
   std::vector<std::uint8_t>& memory() { return memory_; }
 
