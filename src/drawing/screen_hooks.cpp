@@ -1,44 +1,96 @@
 #include "drawing/screen_hooks.h"
 
-#include <cstdlib>
+#include <memory>
+#include <utility>
 
+#include "drawing/colors.h"
 #include "drawing/devices.h"
 #include "drawing/drawing_state.h"
 #include "drawing/pixel_maps.h"
 #include "drawing/screen_access.h"
+#include "drawing/screen_layouts.h"
 #include "frame/memory.h"
+#include "platform/direct_draw.h"
+#include "platform/modules.h"
 
 namespace lumenfold {
 namespace {
 
-constexpr int screenWidth = 1024, screenHeight = 768, screenBits = 32;
-constexpr int screenRowBytes = screenWidth * screenBits / 8;
+// ---- The desktop's own memory ------------------------------------------------------------------
 
-void* framebuffer = nullptr;
+/// Gives a reference back at its end.
+template <typename Interface>
+struct Release {
+  void operator()(Interface* object) const { object->Release(); }
+};
+template <typename Interface>
+using Owned = std::unique_ptr<Interface, Release<Interface>>;
 
-ErrorCode describeFramebuffer(PixelMap** map, ScreenAccessRecord** access) {
-  if (!framebuffer) framebuffer = std::calloc(screenHeight, screenRowBytes);
-  if (!framebuffer) return memoryFullError;
+/// Keeps the memory that the main device describes.
+Owned<platform::IDirectDrawSurface> screenSurface;
+
+Owned<platform::IDirectDrawSurface> openSurface() {
+  const platform::HMODULE module = platform::LoadLibraryA("ddraw.dll");
+  if (!module) return nullptr;
+  const auto create = reinterpret_cast<platform::DirectDrawCreateProcedure>(
+      platform::GetProcAddress(module, "DirectDrawCreate"));
+  platform::IDirectDraw* object = nullptr;
+  platform::IDirectDrawSurface* surface = nullptr;
+  if (create && create(nullptr, &object, nullptr) == platform::DD_OK) {
+    const Owned<platform::IDirectDraw> owned(object);
+    platform::DDSURFACEDESC wanted;
+    wanted.dwFlags = platform::DDSD_CAPS;
+    wanted.ddsCaps = platform::DDSCAPS_PRIMARYSURFACE;
+    object->SetCooperativeLevel({}, platform::DDSCL_NORMAL);
+    object->CreateSurface(&wanted, &surface, nullptr);
+  }
+  platform::FreeLibrary(module);
+  return Owned<platform::IDirectDrawSurface>(surface);
+}
+
+void fillColors(ColorLookupTable** colors, int depth) {
+  if (depth >= 16) {
+    (*colors)->seed = directColorSeed(depth);
+    (*colors)->lastIndex = 0;
+  } else if (ColorLookupTable** standard =
+                 GetColorTableResource(static_cast<std::int16_t>(depth))) {
+    copyHandleContents(standard, &colors);
+    DisposeColorTable(standard);
+    (*colors)->seed = newColorSeed();
+  }
+  (*colors)->flags = entriesInIndexOrder;
+}
+
+ErrorCode describeDesktop(PixelMap** map, ScreenAccessRecord** access) {
+  Owned<platform::IDirectDrawSurface> surface = openSurface();
+  platform::DDSURFACEDESC memory;
+  if (!surface || surface->Lock(nullptr, &memory, platform::DDLOCK_WAIT, nullptr))
+    return depthError;
+  surface->Unlock(nullptr);
+  const platform::DDPIXELFORMAT& pixels = memory.ddpfPixelFormat;
+  const ScreenPixelLayout* layout = findScreenLayout(pixels.dwRGBBitCount, pixels.dwRBitMask,
+                                                     pixels.dwGBitMask, pixels.dwBBitMask);
+  if (!layout) return depthError;
+
   PixelMap& record = **map;
-  record.base = static_cast<std::uint8_t*>(framebuffer);
-  record.rowBytes = screenRowBytes | pixelMapFlag;
-  record.bounds = {0, 0, screenHeight, screenWidth};
+  record.base = static_cast<std::uint8_t*>(memory.lpSurface);
+  record.rowBytes = static_cast<std::uint16_t>(memory.lPitch) | pixelMapFlag;
+  record.bounds = {0, 0, static_cast<std::int16_t>(memory.dwHeight),
+                   static_cast<std::int16_t>(memory.dwWidth)};
   record.storage = plainStorage;
   record.packType = 1;
   record.packSize = 0;
   record.horizontalResolution = record.verticalResolution = screenResolution;
-  setPixelLayout(record, pixelFormat::bgra, screenBits);
-  (*record.colorTable)->seed = directColorSeed(screenBits);
-  (*record.colorTable)->flags = entriesInIndexOrder;
-  (*record.colorTable)->lastIndex = 0;
-  (*access)->flags = (*record.link)->flags = accessFlag::chosen;
+  setPixelLayout(record, layout->format, layout->depth);
+  (*access)->flags = (*record.link)->flags = accessFlag::directDraw | accessFlag::chosen;
+  fillColors(record.colorTable, layout->depth);
+  screenSurface = std::move(surface);
   return noError;
 }
 
-void closeFramebuffer() {
-  std::free(framebuffer);
-  framebuffer = nullptr;
-}
+void closeDesktop() { screenSurface = nullptr; }
+
+// ---- Offscreen pixels --------------------------------------------------------------------------
 
 ErrorCode attachPlainMemory(GraphicsDevice** device, const OffscreenPixelSource& source) {
   if (source.nativeBitmap)
@@ -66,8 +118,8 @@ ErrorCode knowNoNativeBitmap(void*, void*, NativeBitmapInfo* out) {
 }  // namespace
 
 ScreenHooks screenHooks{
-    .describeScreen = describeFramebuffer,
-    .closeScreen = closeFramebuffer,
+    .describeScreen = describeDesktop,
+    .closeScreen = closeDesktop,
     .attachPixels = attachPlainMemory,
     .detachPixels = detachPlainMemory,
     .describeNativeBitmap = knowNoNativeBitmap,

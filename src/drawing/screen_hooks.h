@@ -1,5 +1,5 @@
-// What drawing asks of the screen. The defaults know a framebuffer in memory and plain offscreen
-// pixels; the screen device puts the platform's services in their place.
+// What drawing asks of the screen. The defaults know the desktop's memory and plain offscreen
+// pixels; the screen device puts the platform's other services in their place.
 #pragma once
 
 #include <lumenfold/devices.h>

@@ -80,8 +80,9 @@ TEST(SinglePixels, OfTheScreenEndAtItsEdge) {
   RGBTriple color{};
   GetPixelColor(105, 103, &color);
   EXPECT_EQ(color, red);
-  EXPECT_FALSE(TestPixelBlack(99, 100));
+  SetPixelColor(100, 100, &black);
   EXPECT_TRUE(TestPixelBlack(100, 100));
+  EXPECT_FALSE(TestPixelBlack(99, 100));
   ReleaseColorDrawingPort(&port);
   SetCurrentPort(before);
 }
