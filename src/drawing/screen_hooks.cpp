@@ -1,5 +1,7 @@
 #include "drawing/screen_hooks.h"
 
+#include <algorithm>
+#include <array>
 #include <memory>
 #include <utility>
 
@@ -11,7 +13,9 @@
 #include "drawing/screen_layouts.h"
 #include "frame/memory.h"
 #include "platform/direct_draw.h"
+#include "platform/gdi_palettes.h"
 #include "platform/modules.h"
+#include "platform/windows.h"
 
 namespace lumenfold {
 namespace {
@@ -48,6 +52,18 @@ Owned<platform::IDirectDrawSurface> openSurface() {
   return Owned<platform::IDirectDrawSurface>(surface);
 }
 
+/// What the hardware shows for each index.
+void takeSystemColors(std::span<ColorEntry> entries) {
+  std::array<platform::PALETTEENTRY, 256> shown;
+  const platform::HDC screen = platform::GetDC(nullptr);
+  const std::size_t count =
+      platform::GetSystemPaletteEntries(screen, 0, shown.size(), shown.data());
+  platform::ReleaseDC(nullptr, screen);
+  const auto widen = [](int c) { return static_cast<std::uint16_t>(c * 0x0101); };
+  for (std::size_t i = 0; i < std::min(count, entries.size()); ++i)
+    entries[i].color = {widen(shown[i].peRed), widen(shown[i].peGreen), widen(shown[i].peBlue)};
+}
+
 void fillColors(ColorLookupTable** colors, int depth) {
   if (depth >= 16) {
     (*colors)->seed = directColorSeed(depth);
@@ -57,6 +73,7 @@ void fillColors(ColorLookupTable** colors, int depth) {
     copyHandleContents(standard, &colors);
     DisposeColorTable(standard);
     (*colors)->seed = newColorSeed();
+    takeSystemColors(entriesOf(colors));
   }
   (*colors)->flags = entriesInIndexOrder;
 }
