@@ -1,6 +1,7 @@
 // The way in. A selector's group picks a row of the operation table and its index a slot of it;
 // the slot's wrapper runs the routine under the locks that the operation wants.
 
+#include <array>
 #include <cstdlib>
 
 #include "frame/hooks.h"
@@ -57,6 +58,10 @@ constexpr struct Rows {
 
 constinit Slot slots[rows.slotCount] = {};
 
+constexpr unsigned imageCompressionGroup = 3;
+constinit std::array<AnyRoutine (*)(), extents[imageCompressionGroup].size()>
+    imageCompressionEntries = {};
+
 constexpr unsigned movieGroup = 2;
 constexpr unsigned takeMovieError = 3;
 constexpr std::uint32_t keepMovieError = 0x80000000;
@@ -111,6 +116,23 @@ Word callLocked(const Slot& slot, const Word* arguments) {
   }
 }
 
+AnyRoutine getGroup3Implementation(std::int16_t index) {
+  const auto place = static_cast<std::size_t>(index - extents[imageCompressionGroup].first);
+  if (place >= imageCompressionEntries.size()) return nullptr;
+  const auto entry = imageCompressionEntries[place];
+  return entry ? entry() : nullptr;
+}
+
+Word doNothing(const Word*) { return 0; }
+
+constexpr Implementation operations[] = {
+    implements<GetGroup3Implementation, getGroup3Implementation>(),
+    {imageCompressionGroup << 16 | 2, doNothing},
+    {imageCompressionGroup << 16 | 34, doNothing},
+    {imageCompressionGroup << 16 | 64, doNothing},
+};
+const OperationList dispatcherOperations{operations};
+
 }  // namespace
 
 OperationList::OperationList(std::span<const Implementation> implementations) {
@@ -118,6 +140,10 @@ OperationList::OperationList(std::span<const Implementation> implementations) {
     Slot* slot = findSlot(each.selector);
     if (!slot || slot->call) std::abort();  // outside its group, or two routines for one operation
     *slot = {each.call, wrapperFor(each.selector)};
+    const Row& row = rows.of[imageCompressionGroup];
+    const auto place = slot - &slots[row.start];
+    if (place >= 0 && place < row.size)
+      imageCompressionEntries[static_cast<std::size_t>(place)] = each.entry;
   }
 }
 

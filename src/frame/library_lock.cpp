@@ -7,8 +7,6 @@ namespace lumenfold {
 
 thread_local constinit ThreadLockState threadLock = {};
 
-std::recursive_mutex HeapMutexScope::mutex;
-
 bool findOutInterruptLevel() {
   threadLock.interruptGeneration = interruptThreadGeneration;  // before the look at the table
   return threadLock.interruptLevel = isInterruptThread();

@@ -4,22 +4,24 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 
+#include "frame/quick_mutex.h"
 #include "frame/threads.h"
 
 namespace lumenfold {
 
 struct ThreadLockState {
-  int depth;            // kept while the lock is given up in a yield or a suspension
+  int depth;  // kept while the lock is given up in a yield or a suspension
+  int heapDepth;
   bool owner;           // holds the mutex now
   bool interruptLevel;  // as of the generation below
   std::uint32_t interruptGeneration;
 };
 extern thread_local constinit ThreadLockState threadLock;
 
-/// The mutex behind the lock; holds nothing but a thread with threadLock.owner.
-inline constinit std::mutex libraryMutex;
+/// What a thread holds while threadLock.owner is set, and while threadLock.heapDepth is above 0.
+inline constinit QuickMutex libraryMutex;
+inline constinit QuickMutex heapMutex;
 
 bool findOutInterruptLevel();
 
@@ -56,12 +58,13 @@ void resumeLibraryLock();
 /// Guards the memory manager, also against interrupt-level threads.
 class HeapMutexScope {
  public:
-  HeapMutexScope() { mutex.lock(); }
-  ~HeapMutexScope() { mutex.unlock(); }
+  HeapMutexScope() {
+    if (threadLock.heapDepth++ == 0) heapMutex.lock();
+  }
+  ~HeapMutexScope() {
+    if (--threadLock.heapDepth == 0) heapMutex.unlock();
+  }
   HeapMutexScope(const HeapMutexScope&) = delete;
-
- private:
-  static std::recursive_mutex mutex;
 };
 
 }  // namespace lumenfold

@@ -15,11 +15,6 @@
 
 #if defined(__SANITIZE_ADDRESS__)
 #include <sanitizer/asan_interface.h>
-#define POISON(address, size) ASAN_POISON_MEMORY_REGION(address, size)
-#define UNPOISON(address, size) ASAN_UNPOISON_MEMORY_REGION(address, size)
-#else
-#define POISON(address, size) ((void)(address), (void)(size))
-#define UNPOISON(address, size) ((void)(address), (void)(size))
 #endif
 
 namespace lumenfold {
@@ -177,6 +172,19 @@ HandleRecord* const freedRecord = reinterpret_cast<HandleRecord*>(0xADEADFAD);
 
 ErrorCode report(ErrorCode error) { return memoryError = error; }
 
+/// What a block was asked to hold may be used, its slack not: the address sanitizer tells.
+void openBlock(const HandleRecord& record, std::uint32_t size) {
+#if defined(__SANITIZE_ADDRESS__)
+  ASAN_UNPOISON_MEMORY_REGION(record.block, size);
+  ASAN_POISON_MEMORY_REGION(static_cast<char*>(record.block) + size, record.capacity - size);
+#else
+  (void)record, (void)size;
+#endif
+}
+
+/// What a block counts for in the budget.
+std::int64_t charge(std::int64_t size) { return size == 0 ? 0 : size + slack; }
+
 // ---- Purging -----------------------------------------------------------------------------------
 
 bool isPurgeable(const HandleRecord& record) {
@@ -217,9 +225,9 @@ void freeBlockOf(HandleRecord& record) {
   if (!record.block) return;
   const Changing change(record);
   manager->blocks.remove(&record);
-  UNPOISON(record.block, record.capacity);
+  openBlock(record, record.capacity);
   std::free(record.block);
-  manager->inUse -= record.capacity;
+  manager->inUse -= charge(record.size);
   record.block = nullptr;
   record.size = record.capacity = 0;
 }
@@ -252,25 +260,25 @@ bool isPossibleSize(std::int64_t size) { return size >= 0 && size <= largestBloc
 bool allocateBlockFor(HandleRecord& record, std::int64_t size, bool cleared = false) {
   if (!isPossibleSize(size)) return false;
   const std::uint32_t capacity = capacityFor(size);
-  purgeIfOverBudget(capacity);
+  purgeIfOverBudget(charge(size));
   void* block = cleared ? std::calloc(1, capacity) : std::malloc(capacity);
   if (!block) return false;
   const Changing change(record);
   record.block = block;
   record.size = static_cast<std::uint32_t>(size);
   record.capacity = capacity;
-  manager->inUse += capacity;
+  manager->inUse += charge(size);
   manager->blocks.insert(&record);
-  POISON(static_cast<char*>(block) + size, capacity - size);
+  openBlock(record, record.size);
   return true;
 }
 
 bool resizeInPlace(HandleRecord& record, std::int64_t size) {
   if (!isPossibleSize(size) || size + slack > record.capacity) return false;
   const Changing change(record);
-  UNPOISON(record.block, record.capacity);
+  manager->inUse += charge(size) - charge(record.size);
   record.size = static_cast<std::uint32_t>(size);
-  POISON(static_cast<char*>(record.block) + size, record.capacity - size);
+  openBlock(record, record.size);
   return true;
 }
 
@@ -279,17 +287,17 @@ bool resizeAllowingMove(HandleRecord& record, std::int64_t size) {
   const std::uint32_t capacity = capacityFor(size);
   if (capacity == record.capacity) return resizeInPlace(record, size);
   const Changing change(record);
-  UNPOISON(record.block, record.capacity);
+  openBlock(record, record.capacity);
   manager->blocks.remove(&record);
   void* block = std::realloc(record.block, capacity);
   if (block) {
-    manager->inUse += std::int64_t{capacity} - record.capacity;
+    manager->inUse += charge(size) - charge(record.size);
     record.block = block;
     record.size = static_cast<std::uint32_t>(size);
     record.capacity = capacity;
   }
   manager->blocks.insert(&record);
-  POISON(static_cast<char*>(record.block) + record.size, record.capacity - record.size);
+  openBlock(record, record.size);
   return block != nullptr;
 }
 
@@ -374,7 +382,7 @@ void destroyHandle(Handle handle) {
 
 ErrorCode resizeRecord(HandleRecord& record, std::int64_t size) {
   if (!isPossibleSize(size)) return report(memoryFullError);
-  if (record.block && size == record.size) return report(noError);
+  if (size == record.size) return report(noError);
   const KeepFromPurging keep(&record);
   bool done;
   if (!record.block) {
@@ -455,17 +463,21 @@ void changeReportError(Handle handle, ErrorCode* error) {
 
 // ---- Handles and bytes -------------------------------------------------------------------------
 
+void copyBytes(const void* source, void* to, std::int32_t count) {
+  if (count > 0) std::memmove(to, source, static_cast<std::size_t>(count));
+}
+
 ErrorCode setHandleBytes(const void* source, Handle handle, std::int32_t count) {
   if (!source || !handle) return nullHandleError;
   resizeHandle(handle, count);
-  if (memoryError == noError) std::memmove(*handle, source, static_cast<std::size_t>(count));
+  if (memoryError == noError) copyBytes(source, *handle, count);
   return memoryError;
 }
 
 ErrorCode newHandleFromBytes(const void* source, Handle* variable, std::int32_t count) {
   if (!source || !variable) return parameterError;
   *variable = allocateHandle(count);
-  if (*variable) std::memcpy(**variable, source, static_cast<std::size_t>(count));
+  if (*variable) copyBytes(source, **variable, count);
   return memoryError;
 }
 
@@ -483,7 +495,7 @@ ErrorCode appendBytesToHandle(const void* source, Handle handle, std::int32_t co
   if (count < 0) return report(memoryFullError);
   const std::uint32_t end = record->size;
   if (resizeRecord(*record, std::int64_t{end} + count) == noError)
-    std::memcpy(static_cast<char*>(record->block) + end, source, static_cast<std::size_t>(count));
+    copyBytes(source, static_cast<char*>(record->block) + end, count);
   return memoryError;
 }
 
@@ -511,6 +523,7 @@ std::int32_t findInRecord(const HandleRecord& record, std::int32_t offset, const
 std::int32_t searchReplaceInHandle(Handle handle, std::int32_t offset, const void* pattern,
                                    std::int32_t patternLength, const void* replacement,
                                    std::int32_t replacementLength) {
+  const HeapMutexScope heap;  // not one of the memory group, whose calls hold it
   HandleRecord* record = recordOf(handle);
   if (!record) return -1;
   const auto size = static_cast<std::int32_t>(record->size);
@@ -599,10 +612,6 @@ void getReclaimableBytes(std::int32_t* total, std::int32_t* contiguous) {
 }
 
 // ---- The rest ----------------------------------------------------------------------------------
-
-void copyBytes(const void* source, void* to, std::int32_t count) {
-  if (count > 0) std::memmove(to, source, static_cast<std::size_t>(count));
-}
 
 ErrorCode getMemoryErrorWord() { return memoryError; }
 

@@ -36,6 +36,7 @@ Word callWithWords(R (*)(Parameters...), [[maybe_unused]] const Word* words) {
 struct Implementation {
   std::uint32_t selector;
   Word (*call)(const Word* arguments);
+  AnyRoutine (*entry)() = nullptr;  // answers the operation as a procedure slot holds it
 };
 
 template <const auto& PublicOperation, auto Routine>
@@ -43,7 +44,8 @@ constexpr Implementation implements() {
   using Declared = typename std::remove_cvref_t<decltype(PublicOperation)>::Routine;
   static_assert(std::is_same_v<Declared, decltype(Routine)>, "the routine is not the one declared");
   return {PublicOperation.selector,
-          [](const Word* words) { return callWithWords<Routine>(Routine, words); }};
+          [](const Word* words) { return callWithWords<Routine>(Routine, words); },
+          [] { return reinterpret_cast<AnyRoutine>(Declared{PublicOperation}); }};
 }
 
 /// Enters its implementations into the dispatcher's tables.

@@ -1,0 +1,178 @@
+#include <gtest/gtest.h>
+#include <lumenfold/lumenfold.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <latch>
+#include <stdexcept>
+#include <thread>
+#include <vector>
+
+#include "frame/hooks.h"
+#include "frame/library_lock.h"
+#include "frame/operations.h"
+
+using namespace lumenfold;
+
+namespace {
+
+// Operations of the test's own, in slots that no other has: they run a procedure inside a call.
+using Procedure = void (*)();
+constexpr Operation<0x18, 0, void(Procedure)> RunInside;
+constexpr Operation<0x15, 0, void(Procedure)> RunInsideHeap;
+constexpr Implementation operations[] = {
+    implements<RunInside, +[](Procedure procedure) { procedure(); }>(),
+    implements<RunInsideHeap, +[](Procedure procedure) { procedure(); }>(),
+};
+const OperationList testOperations{operations};
+
+std::uint32_t ownId() { return static_cast<std::uint32_t>(gettid()); }
+
+void onThreads(int count, auto work) {
+  std::vector<std::thread> threads;
+  for (int i = 0; i < count; ++i) threads.emplace_back(work);
+  for (std::thread& each : threads) each.join();
+}
+
+}  // namespace
+
+TEST(LibraryLock, IsHeldToItsDepth) {
+  EXPECT_EQ(libraryLockDepth(), -1);
+  leaveLibraryLock();  // not held: nothing
+  RunInside([] {
+    EXPECT_EQ(libraryLockDepth(), 1);
+    RunInsideHeap([] { EXPECT_EQ(libraryLockDepth(), 2); });
+    EXPECT_EQ(libraryLockDepth(), 1);
+  });
+  EXPECT_EQ(libraryLockDepth(), -1);
+}
+
+TEST(LibraryLock, GoesFromThreadToThreadInSuspensionsAndYields) {
+  static int count;  // no atomic: the lock guards it
+  count = 0;
+  onThreads(4, [] {
+    for (int round = 0; round < 50; ++round) {
+      RunInside([] {
+        ++count;
+        RunInside([] {
+          SuspendLibraryLock();
+          EXPECT_EQ(libraryLockDepth(), -1);
+          RunInside([] { ++count; });  // takes the lock at the depth that was kept, and keeps it
+          ResumeLibraryLock();
+          EXPECT_EQ(libraryLockDepth(), 2);
+          ++count;
+        });
+        if (count % 16 == 0) yieldLibraryLock();
+        EXPECT_EQ(libraryLockDepth(), 1);
+        ++count;
+      });
+    }
+    ResumeLibraryLock();  // outside a call: nothing
+    EXPECT_EQ(libraryLockDepth(), -1);
+  });
+  EXPECT_EQ(count, 4 * 50 * 4);
+}
+
+TEST(LibraryLock, AYieldLetsAWaitingThreadWork) {
+  static std::atomic<bool> worked;
+  worked = false;
+  std::latch waits{1};
+  enterLibraryLock();
+  std::thread other([&waits] {
+    waits.count_down();
+    RunInside([] { worked = true; });
+  });
+  waits.wait();
+  EXPECT_FALSE(worked);
+  while (!worked) yieldLibraryLock();
+  EXPECT_EQ(libraryLockDepth(), 1);
+  leaveLibraryLock();
+  other.join();
+}
+
+TEST(LibraryLock, IsGivenBackWhenAnExceptionLeavesCalls) {
+  static int cleanUps;
+  cleanUps = 0;
+  const auto before = hooks::endScreenAccess;
+  hooks::endScreenAccess = [] { ++cleanUps; };
+  const auto fail = [] {
+    RunInsideHeap([] { RunInside([] { throw std::runtime_error("no"); }); });
+  };
+  EXPECT_THROW(RunInside(fail), std::runtime_error);
+  hooks::endScreenAccess = before;
+  EXPECT_EQ(cleanUps, 1);  // by the outermost call
+  EXPECT_EQ(libraryLockDepth(), -1);
+  onThreads(1, [] { DestroyHandle(AllocateHandle(1)); });  // both locks are free again
+}
+
+TEST(InterruptThreads, DoNotWaitForTheLock) {
+  enterLibraryLock();
+  onThreads(1, [] {
+    EXPECT_EQ(RegisterInterruptThread(ownId(), nullptr), 0);
+    EXPECT_EQ(RegisterInterruptThread(ownId(), nullptr), 0);
+    RunInside([] { EXPECT_EQ(libraryLockDepth(), -1); });
+    DestroyHandle(AllocateHandle(10));
+    EXPECT_EQ(UnregisterInterruptThread(ownId()), 0);
+    EXPECT_EQ(UnregisterInterruptThread(ownId()), -1);
+  });
+  leaveLibraryLock();
+  onThreads(1, [] { RunInside([] { EXPECT_EQ(libraryLockDepth(), 1); }); });
+}
+
+TEST(InterruptThreads, FindRoomAgainWhenOthersHaveEnded) {
+  EXPECT_EQ(RegisterInterruptThread(0x7FFFFFFF, nullptr), -1);  // no such thread
+  static std::atomic<int> registered;
+  static std::latch* all;
+  std::latch latch(70);
+  all = &latch;
+  for (int round = 0; round < 2; ++round) {
+    registered = 0;
+    if (round == 1) all = nullptr;
+    onThreads(round == 0 ? 70 : 1, [] {
+      if (RegisterInterruptThread(ownId(), nullptr) == 0) ++registered;
+      if (all) all->arrive_and_wait();
+    });
+    // The library's own timer and service threads have two of the 63 places.
+    EXPECT_EQ(registered, round == 0 ? 61 : 1);
+  }
+}
+
+TEST(Dispatcher, RunsNothingForASelectorWithoutAnOperation) {
+  const Word words[8] = {};
+  for (const std::uint32_t selector :
+       {0x050001u, 0x2c0001u, 0xff0000u, 0x0801f4u, 0x08fff0u, 0x150035u, 0x03ff94u, 0x030088u}) {
+    EXPECT_FALSE(hasOperation(selector)) << std::hex << selector;
+    EXPECT_EQ(theLFMLDispatcher(selector, words), 0);
+  }
+  EXPECT_TRUE(hasOperation(AllocateHandle.selector));
+  EXPECT_TRUE(hasOperation(0x030022));
+}
+
+TEST(Dispatcher, ClearsTheMovieErrorUnlessToldToKeepIt) {
+  static std::int16_t error;
+  static std::int16_t seen;
+  constexpr Operation<0x02, 0, void()> look;
+  static constexpr Implementation lookAtError[] = {
+      {look.selector, [](const Word*) -> Word { return seen = error; }}};
+  static const OperationList lookOperations{lookAtError};
+  std::int16_t* before = hooks::movieError.exchange(&error);
+  const Word words[1] = {};
+  const auto after = [&](std::uint32_t selector) {
+    error = -2010;
+    theLFMLDispatcher(selector, words);
+    return error;
+  };
+  EXPECT_EQ(after(look.selector), 0);
+  EXPECT_EQ(after(look.selector | 0x80000000), -2010);
+  EXPECT_EQ(after(0x150006), -2010);
+  hooks::movieError = before;
+}
+
+TEST(Dispatcher, AnswersGroup3OperationsAsProcedures) {
+  EXPECT_EQ(GetGroup3Implementation(-1),
+            reinterpret_cast<AnyRoutine>(
+                decltype(GetGroup3Implementation)::Routine(GetGroup3Implementation)));
+  for (const std::int16_t index : {-108, 136, -107 - 1}) {
+    EXPECT_EQ(GetGroup3Implementation(index), nullptr);
+  }
+}
