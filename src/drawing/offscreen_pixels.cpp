@@ -105,14 +105,14 @@ PixelMap** getOffscreenPixelMap(DrawingPort* port) {
 ErrorCode makeScreenBuffer(const Rectangle& global, bool purgeable, GraphicsDevice*** outDevice,
                            PixelMap*** outMap) {
   GraphicsDevice** device = GetDeepestDeviceInRect(&global);
-  if (!device) return parameterError;
+  const Rectangle bounds = offset(global, -global.left, -global.top);
+  if (!device || isEmpty(bounds)) return parameterError;
   const int bits = mapOf(device).pixelSize;
-  const int width = widthOf(global), height = heightOf(global);
-  const std::int64_t rowBytes = wordRowBytes(width, bits);
-  if (rowBytes >= 0x4000) return parameterError;
+  const std::int64_t rowBytes = wordRowBytes(bounds.right, bits);
+  if (rowBytes >= worldRowBytesEnd) return parameterError;
   PixelMap** map = newClearedRecord<PixelMap>();
   PixelMapLink** link = newPixelMapLink();
-  const Handle pixels = AllocateClearedHandle(static_cast<std::int32_t>(rowBytes * height));
+  const Handle pixels = AllocateClearedHandle(static_cast<std::int32_t>(rowBytes * bounds.bottom));
   if (!map || !link || !pixels) {
     for (const Handle part : {asHandle(map), asHandle(link), pixels})
       if (part) DestroyHandle(part);
@@ -123,7 +123,7 @@ ErrorCode makeScreenBuffer(const Rectangle& global, bool purgeable, GraphicsDevi
   PixelMap& record = **map;
   record.base = reinterpret_cast<std::uint8_t*>(pixels);
   record.rowBytes = static_cast<std::uint16_t>(rowBytes) | pixelMapFlag;
-  record.bounds = {0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)};
+  record.bounds = bounds;
   record.storage = handleStorage;
   record.horizontalResolution = record.verticalResolution = screenResolution;
   setPixelLayout(record, screen.format, bits);

@@ -18,8 +18,6 @@ namespace lumenfold {
 namespace {
 
 constexpr int usualResolution = 4;
-/// From here on, the bits would mark the row bytes' word as something else.
-constexpr std::int64_t rowBytesEnd = 0x4000;
 
 bool hasColors(ColorLookupTable** table) { return table && (*table)->lastIndex > 0; }
 
@@ -75,12 +73,13 @@ ErrorCode chooseFormat(const WorldRequest& request, WorldPlan& plan) {
 ErrorCode planWorld(const WorldRequest& request, WorldPlan& plan) {
   if (isEmpty(request.bounds)) return parameterError;
   if (const ErrorCode error = chooseFormat(request, plan)) return error;
+  if (isEmpty(plan.bounds)) return parameterError;  // too large to begin at 0, 0
   plan.bits = bitsPerPixel(plan.format);
   plan.colors = hasColors(request.colors) ? request.colors : nullptr;
   const std::int64_t width = widthOf(plan.bounds);
   const std::int64_t rowBytes =
       request.rowBytes ? request.rowBytes : wordRowBytes(width, plan.bits);
-  if (rowBytes < (width * plan.bits + 7) / 8 || rowBytes >= rowBytesEnd) return parameterError;
+  if (rowBytes < (width * plan.bits + 7) / 8 || rowBytes >= worldRowBytesEnd) return parameterError;
   plan.rowBytes = static_cast<std::int32_t>(rowBytes);
   return noError;
 }

@@ -43,6 +43,7 @@ ErrorCode planUpdate(FourCharacterCode format, const Rectangle& bounds, ColorLoo
     device = GetDeepestDeviceInRect(&bounds);
     if (!device) return parameterError;
     plan.bounds = offset(bounds, -bounds.left, -bounds.top);
+    if (isEmpty(plan.bounds)) return parameterError;  // too large for that
   }
   if (device) {
     const PixelMap& map = mapOf(device);

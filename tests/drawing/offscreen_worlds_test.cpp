@@ -85,6 +85,7 @@ TEST(OffscreenWorlds, RefuseWhatCannotBe) {
   EXPECT_EQ(make(32, {0, 0, 0, 10}, nullptr, 0), parameterError);
   EXPECT_EQ(make(32, {0, 0, 4, 4}, pixels, 15), parameterError);
   EXPECT_EQ(make(32, {0, 0, 1, 4096}, nullptr, 0), parameterError);  // row bytes without a mark
+  EXPECT_EQ(make(0, {-32768, 0, 32767, 1}, nullptr, 0), parameterError);
   EXPECT_EQ(make(0, {-20, -20, -10, -10}, nullptr, 0), parameterError);
   EXPECT_EQ(GetDrawingError(), parameterError);
   const Rectangle good = bounds;
