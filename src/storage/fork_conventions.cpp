@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "platform/files.h"
-#include "storage/byte_order.h"
 #include "storage/file_errors.h"
 #include "storage/resource_map.h"
 

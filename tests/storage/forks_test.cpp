@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 
+#include "platform/modules.h"
 #include "storage/byte_order.h"
 #include "storage/fork_conventions.h"
 #include "support/temporary_folder.h"
@@ -118,6 +119,14 @@ TEST_F(Forks, TheCompanionComesFirstAndMayBeEmpty) {
   folder.write("b", "data");
   openResourceFork("b", endOfFileError);
   openResourceFork("c", fileNotFoundError);
+}
+
+TEST_F(Forks, TheLibrarysOwnFileCanOnlyBeRead) {
+  const FileSpec library(platform::GetModuleFileNameA(platform::libraryModule()));
+  FileReference file = -1;
+  ASSERT_EQ(OpenFileSpecResourceFork(&library, FilePermission::readWrite, &file), noError);
+  EXPECT_EQ(writeAt(file, 0, "x"), fileLockedError);
+  CloseFileRef(file);
 }
 
 TEST_F(Forks, DamagedContainersHoldNoFork) {
