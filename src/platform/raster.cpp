@@ -171,6 +171,9 @@ class PixelConverter {
     if (same_) return;
     if (!table_.empty()) {
       for (int i = 0; i < count; ++i) pixels[i] = table_[pixels[i]];
+    } else if (from_.isPlain() && to_.isPlain()) {
+      const ColorCodec from = from_, to = to_;  // copies, which the stores can't touch
+      for (int i = 0; i < count; ++i) pixels[i] = to.plainToPixel(from.plainToColor(pixels[i]));
     } else {
       for (int i = 0; i < count; ++i) pixels[i] = to_.toPixel(from_.toColor(pixels[i]));
     }

@@ -69,14 +69,23 @@ class ColorCodec {
 
   std::uint32_t toColor(std::uint32_t pixel) const {
     if (colors_) return (*colors_)[pixel];
-    if (swapped_) pixel = swap(pixel);
-    return red_.widen(pixel) << 16 | green_.widen(pixel) << 8 | blue_.widen(pixel);
+    return plainToColor(swapped_ ? swap(pixel) : pixel);
   }
   std::uint32_t toPixel(std::uint32_t color) const {
     if (colors_) return colors_->nearest(color);
-    const std::uint32_t pixel = red_.narrow(color >> 16 & 0xFF) | green_.narrow(color >> 8 & 0xFF) |
-                                blue_.narrow(color & 0xFF);
+    const std::uint32_t pixel = plainToPixel(color);
     return swapped_ ? swap(pixel) : pixel;
+  }
+
+  /// Without branches, for fast loops over layouts that have neither colour table nor swapped
+  /// bytes.
+  bool isPlain() const { return !colors_ && !swapped_; }
+  std::uint32_t plainToColor(std::uint32_t pixel) const {
+    return red_.widen(pixel) << 16 | green_.widen(pixel) << 8 | blue_.widen(pixel);
+  }
+  std::uint32_t plainToPixel(std::uint32_t color) const {
+    return red_.narrow(color >> 16 & 0xFF) | green_.narrow(color >> 8 & 0xFF) |
+           blue_.narrow(color & 0xFF);
   }
 
  private:
