@@ -19,10 +19,10 @@ struct SourcePlace {
 };
 
 /// Source rows of the destination's depth, shifted so that they line up with its words.
-class CopiedRows : public RowSource {
+class CopiedRows : public WordSource {
  public:
-  explicit CopiedRows(const EngineContext& context)
-      : RowSource(context.dstMap.grid()), rows_(context.srcPixels), place_(context) {
+  CopiedRows(const EngineContext& context, const TransferOperator& chosen)
+      : WordSource(context, chosen), rows_(context.srcPixels), place_(context) {
     firstBit_ = (place_.right + grid_.left) * (1 << grid_.depthShift);
   }
 
@@ -37,49 +37,17 @@ class CopiedRows : public RowSource {
     for (std::size_t i = 0; i < count; ++i) out[i] = from[i] << shift | from[i + 1] >> (32 - shift);
   }
 
-  void pixels(int row, ColumnSpan span, std::uint32_t* out) override {
-    const auto count = static_cast<std::size_t>(span.right - span.left);
-    packed_.resize(static_cast<std::size_t>(grid_.wordsEnd(span.right) - grid_.wordOf(span.left)));
-    words(row, span, packed_.data());
-    unpackPixels(grid_.depthShift, packed_.data(),
-                 (grid_.bitOf(span.left) & 31) >> grid_.depthShift, count, out);
-  }
-
  private:
   PixelRows rows_;
   SourcePlace place_;
   int firstBit_;  // of the source, under the first bit of a destination row
-  std::vector<std::uint32_t> packed_;
-};
-
-/// The same with a colour for each index.
-class CopiedColors : public CopiedRows {
- public:
-  explicit CopiedColors(const EngineContext& context, int colorBits)
-      : CopiedRows(context), colors_(packedColorsOfIndices(context.dstMap, colorBits)) {
-    lookup_.table = colors_.data();
-  }
-  void pixels(int row, ColumnSpan span, std::uint32_t* out) override {
-    CopiedRows::pixels(row, span, out);
-    translateIndices(lookup_, out, static_cast<std::size_t>(span.right - span.left));
-  }
-
- private:
-  IndexTable colors_;
-  ColorLookup lookup_;
 };
 
 std::int32_t copyWithOperator(EngineContext& context) {
   const TransferOperator chosen = chooseTransferOperator(context, sourceTraitsOf(context));
-  const auto paint = [&](RowSource&& source) {
-    RowPainter painter(context, source, chosen);
-    paintRows(context, painter);
-  };
-  if (chosen.unit == WorkingUnit::colors) {
-    paint(CopiedColors(context, chosen.constants.width));
-  } else {
-    paint(CopiedRows(context));
-  }
+  CopiedRows source(context, chosen);
+  RowPainter painter(context, source, chosen);
+  paintRows(context, painter);
   return 0;
 }
 

@@ -5,6 +5,7 @@
 #include <lumenfold/transfers.h>
 
 #include <array>
+#include <vector>
 
 #include "blit/pixel_rows.h"
 #include "drawing/region_scan.h"
@@ -42,6 +43,22 @@ PixelRows pixelRowsOf(const PixelMapDescriptor& map);
 /// One value for each index of up to 8 bits.
 using IndexTable = std::array<std::uint32_t, 256>;
 
+/// What a shape is filled with.
+struct FillPattern {
+  int type;               // 0: 8 x 8 bits in the port's colours; otherwise the pixel pattern's
+  BitPattern8 bits;       // of type 0
+  bool solid;             // all bits are set
+  PixelPattern** pixels;  // of the other types
+
+  /// The rows as words of the destination, made by prepareFillPattern. They repeat to the right
+  /// from the first column of the destination's pixels, and downwards from the port's row 0.
+  std::vector<std::uint32_t> words;
+  int wordsPerRow;
+
+  int rowCount() const { return static_cast<int>(words.size()) / wordsPerRow; }
+};
+
+class PatternPainter;
 struct EngineContext;
 /// Draws; what it answers is for whoever chose it.
 using EngineLoop = std::int32_t (*)(EngineContext&);
@@ -82,6 +99,9 @@ struct EngineContext {
   std::uint32_t alignShift;  // how far source bits move right to line up with the destination's
 
   PixelRows srcPixels, dstPixels;
+  FillPattern pattern;           // shapes
+  PointVH lineStart, lineEnd;    // lines: the upper end comes first
+  PatternPainter* spanPainter;   // what the built-in loop for spans draws with
   EngineLoop loopRoutine;        // stored by the chooser that accepts
   std::uint32_t finishArgument;  // for its finish routine
 

@@ -17,6 +17,22 @@ void RowSource::words(int row, ColumnSpan span, std::uint32_t* out) {
              (grid_.bitOf(span.left) & 31) >> grid_.depthShift, out);
 }
 
+WordSource::WordSource(const EngineContext& context, const TransferOperator& chosen)
+    : RowSource(context.dstMap.grid()) {
+  if (chosen.unit != WorkingUnit::colors) return;
+  colors_ = packedColorsOfIndices(context.dstMap, chosen.constants.width);
+  lookup_.table = colors_.data();
+}
+
+void WordSource::pixels(int row, ColumnSpan span, std::uint32_t* out) {
+  const auto count = static_cast<std::size_t>(span.right - span.left);
+  packed_.resize(static_cast<std::size_t>(grid_.wordsEnd(span.right) - grid_.wordOf(span.left)));
+  words(row, span, packed_.data());
+  unpackPixels(grid_.depthShift, packed_.data(), (grid_.bitOf(span.left) & 31) >> grid_.depthShift,
+               count, out);
+  if (lookup_.table) translateIndices(lookup_, out, count);
+}
+
 RowPainter::RowPainter(const EngineContext& context, RowSource& source,
                        const TransferOperator& chosen)
     : destination_(context.dstPixels),
@@ -132,15 +148,20 @@ void RowPainter::paint(int row, std::span<const ColumnSpan> spans) {
   }
 }
 
-void fillRows(const EngineContext& context, std::uint32_t word) {
+void fillSpans(const EngineContext& context, int row, std::span<const ColumnSpan> spans,
+               std::uint32_t word) {
   const PixelRows& rows = context.dstPixels;
+  const int y = row - context.dstMap.bounds.top;
+  for (const ColumnSpan& span : spans) {
+    storeSpan(
+        rows, y, context.dstMap.grid(), span, [word](int) { return word; },
+        [&](int first, int from, std::size_t count) { rows.fill(y, first + from, count, word); });
+  }
+}
+
+void fillRows(const EngineContext& context, std::uint32_t word) {
   forEachClippedRow(context, [&](int row, std::span<const ColumnSpan> spans) {
-    const int y = row - context.dstMap.bounds.top;
-    for (const ColumnSpan& span : spans) {
-      storeSpan(
-          rows, y, context.dstMap.grid(), span, [word](int) { return word; },
-          [&](int first, int from, std::size_t count) { rows.fill(y, first + from, count, word); });
-    }
+    fillSpans(context, row, spans, word);
   });
 }
 

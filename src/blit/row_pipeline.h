@@ -34,6 +34,19 @@ class RowSource {
   std::vector<std::uint32_t> values_;
 };
 
+/// A source that has its rows as words. Operators on colours are given what the indices show.
+class WordSource : public RowSource {
+ public:
+  WordSource(const EngineContext& context, const TransferOperator& chosen);
+  void pixels(int row, ColumnSpan span, std::uint32_t* out) override;
+  void words(int row, ColumnSpan span, std::uint32_t* out) override = 0;
+
+ private:
+  std::vector<std::uint32_t> packed_;
+  IndexTable colors_;
+  ColorLookup lookup_;
+};
+
 class RowPainter {
  public:
   RowPainter(const EngineContext& context, RowSource& source, const TransferOperator& chosen);
@@ -74,7 +87,10 @@ inline void paintRows(const EngineContext& context, RowPainter& painter) {
                     [&](int row, std::span<const ColumnSpan> spans) { painter.paint(row, spans); });
 }
 
-/// Fills the clip rectangle, clipped, with a pixel value that is repeated over 32 bits.
+/// Fills spans with a pixel value that is repeated over 32 bits.
+void fillSpans(const EngineContext& context, int row, std::span<const ColumnSpan> spans,
+               std::uint32_t word);
+/// The same with the clip rectangle, clipped.
 void fillRows(const EngineContext& context, std::uint32_t word);
 
 }  // namespace lumenfold

@@ -206,9 +206,8 @@ void chooseArithmeticMode(const EngineContext& context, const SourceTraits& sour
       chosen.combine = combineRow<eachComponent<smaller>>;
       break;
     default:
-      chosen.combine = source.solidPattern && context.dstMap.depthShift < 5
-                           ? combineRow<exchangeHighlight>
-                           : combineRow<highlight>;
+      chosen.combine =
+          source.solidPattern ? combineRow<exchangeHighlight> : combineRow<highlight>;
       chosen.unit = WorkingUnit::pixels;
   }
 }

@@ -13,42 +13,6 @@ namespace {
 
 constexpr RGBTriple black{0, 0, 0}, white{0xFFFF, 0xFFFF, 0xFFFF};
 
-struct FormatCase {
-  FourCharacterCode format;
-  int depth;
-};
-constexpr FormatCase formats[] = {
-    {1, 1},
-    {2, 2},
-    {4, 4},
-    {8, 8},
-    {40, 8},
-    {16, 16},
-    {24, 24},
-    {32, 32},
-    {pixelFormat::little555, 16},
-    {pixelFormat::little565, 16},
-    {pixelFormat::big565, 16},
-    {pixelFormat::bgr24, 24},
-    {pixelFormat::bgra, 32},
-    {pixelFormat::abgr, 32},
-    {pixelFormat::rgba, 32},
-};
-
-ColorLookupTable** randomColors(std::mt19937& random, int depth) {
-  const int count = 1 << depth;
-  const auto size =
-      static_cast<std::int32_t>(sizeof(ColorLookupTable) + count * sizeof(ColorEntry));
-  auto** table = reinterpret_cast<ColorLookupTable**>(AllocateClearedHandle(size));
-  (*table)->seed = NewColorSeed();
-  (*table)->flags = entriesInIndexOrder;
-  (*table)->lastIndex = static_cast<std::int16_t>(count - 1);
-  const auto component = [&] { return static_cast<std::uint16_t>(random()); };
-  for (int i = 0; i < count; ++i)
-    (*table)->entries[i].color = {component(), component(), component()};
-  return table;
-}
-
 // ---- The plain calculation ---------------------------------------------------------------------
 
 std::uint32_t pack(const RGBTriple& c, int bits) {
@@ -222,45 +186,9 @@ struct ArithmeticModel : Model {
   }
 };
 
-struct Clip {
-  PixelSet set;
-  ScanRegion** region = set.newRegion();
-  ~Clip() { DisposeRegionHandle(region); }
-};
-
-int between(std::mt19937& random, int low, int high) {
-  return std::uniform_int_distribution(low, high)(random);
-}
-
 constexpr Rectangle moved(const Rectangle& r, int dh, int dv) {
   return {static_cast<std::int16_t>(r.top + dv), static_cast<std::int16_t>(r.left + dh),
           static_cast<std::int16_t>(r.bottom + dv), static_cast<std::int16_t>(r.right + dh)};
-}
-
-constexpr bool contains(const Rectangle& r, int h, int v) {
-  return v >= r.top && v < r.bottom && h >= r.left && h < r.right;
-}
-
-/// Compares a world with what the rule says of every pixel after the drawing.
-template <typename Rule, typename Draw>
-::testing::AssertionResult drawsAs(const World& world, Rule rule, Draw draw) {
-  const Pixels& pixels = world.pixels();
-  const Rectangle& bounds = pixels.bounds;
-  std::vector<std::uint32_t> expected;
-  for (int v = bounds.top; v < bounds.bottom; ++v)
-    for (int h = bounds.left; h < bounds.right; ++h)
-      expected.push_back(rule(h, v, pixels.get(h, v)) & pixels.colorMask());
-  draw();
-  std::size_t i = 0;
-  for (int v = bounds.top; v < bounds.bottom; ++v) {
-    for (int h = bounds.left; h < bounds.right; ++h, ++i) {
-      if (pixels.get(h, v) != expected[i]) {
-        return ::testing::AssertionFailure() << "at " << h << ", " << v << std::hex << ": "
-                                             << pixels.get(h, v) << ", not " << expected[i];
-      }
-    }
-  }
-  return ::testing::AssertionSuccess();
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // The plain way to pixels, one at a time, against which the engine is compared.
 #pragma once
 
+#include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 
 #include <random>
@@ -221,6 +222,78 @@ inline PixelSet randomSet(std::mt19937& random, const Rectangle& bounds, int rec
   PixelSet set(bounds);
   while (rectangles-- > 0) set.toggle(randomRectangle(random, bounds));
   return set;
+}
+
+struct FormatCase {
+  FourCharacterCode format;
+  int depth;
+};
+inline constexpr FormatCase formats[] = {
+    {1, 1},
+    {2, 2},
+    {4, 4},
+    {8, 8},
+    {40, 8},
+    {16, 16},
+    {24, 24},
+    {32, 32},
+    {pixelFormat::little555, 16},
+    {pixelFormat::little565, 16},
+    {pixelFormat::big565, 16},
+    {pixelFormat::bgr24, 24},
+    {pixelFormat::bgra, 32},
+    {pixelFormat::abgr, 32},
+    {pixelFormat::rgba, 32},
+};
+
+inline ColorLookupTable** randomColors(std::mt19937& random, int depth) {
+  const int count = 1 << depth;
+  const auto size =
+      static_cast<std::int32_t>(sizeof(ColorLookupTable) + count * sizeof(ColorEntry));
+  auto** table = reinterpret_cast<ColorLookupTable**>(AllocateClearedHandle(size));
+  (*table)->seed = NewColorSeed();
+  (*table)->flags = entriesInIndexOrder;
+  (*table)->lastIndex = static_cast<std::int16_t>(count - 1);
+  const auto component = [&] { return static_cast<std::uint16_t>(random()); };
+  for (int i = 0; i < count; ++i)
+    (*table)->entries[i].color = {component(), component(), component()};
+  return table;
+}
+
+struct Clip {
+  PixelSet set;
+  ScanRegion** region = set.newRegion();
+  ~Clip() { DisposeRegionHandle(region); }
+};
+
+inline int between(std::mt19937& random, int low, int high) {
+  return std::uniform_int_distribution(low, high)(random);
+}
+
+constexpr bool contains(const Rectangle& r, int h, int v) {
+  return v >= r.top && v < r.bottom && h >= r.left && h < r.right;
+}
+
+/// Compares a world with what the rule says of every pixel after the drawing.
+template <typename Rule, typename Draw>
+::testing::AssertionResult drawsAs(const World& world, Rule rule, Draw draw) {
+  const Pixels& pixels = world.pixels();
+  const Rectangle& bounds = pixels.bounds;
+  std::vector<std::uint32_t> expected;
+  for (int v = bounds.top; v < bounds.bottom; ++v)
+    for (int h = bounds.left; h < bounds.right; ++h)
+      expected.push_back(rule(h, v, pixels.get(h, v)) & pixels.colorMask());
+  draw();
+  std::size_t i = 0;
+  for (int v = bounds.top; v < bounds.bottom; ++v) {
+    for (int h = bounds.left; h < bounds.right; ++h, ++i) {
+      if (pixels.get(h, v) != expected[i]) {
+        return ::testing::AssertionFailure() << "at " << h << ", " << v << std::hex << ": "
+                                             << pixels.get(h, v) << ", not " << expected[i];
+      }
+    }
+  }
+  return ::testing::AssertionSuccess();
 }
 
 }  // namespace lumenfold::plain

@@ -1,0 +1,74 @@
+// Lines of the pen. Upright and level ones are rectangles, the others one span a row.
+
+#include <algorithm>
+
+#include "blit/pattern_fills.h"
+#include "blit/shape_families.h"
+#include "drawing/ports.h"
+#include "drawing/shape_edges.h"
+
+namespace lumenfold {
+namespace {
+
+/// One colour, or inverted: nothing that the other families would have to know about.
+bool isPlain(const EngineContext& context) {
+  return context.pattern.solid && !context.isMasked() && !(context.mode & blendMode);
+}
+
+std::int32_t drawStraightLine(EngineContext& context) {
+  const PointVH pen = context.port->penSize;
+  const bool plain = isPlain(context) && pen.v == 1 && pen.h == 1;
+  context.dstRect = context.clipRect;
+  if (prepareFillPattern(context) != noError) return 0;
+  if (plain) {
+    fillWithPattern(context);
+  } else if (context.isMasked()) {
+    setupMaskedPatternFill(context);
+  } else {
+    setupPatternFill(context);
+  }
+  return 0;
+}
+
+std::int32_t drawSlantedLine(EngineContext& context) {
+  const SpanFill::Loop loop = isPlain(context) ? SpanFill::Loop::builtIn : SpanFill::Loop::chosen;
+  if (prepareFillPattern(context) != noError) return 0;
+  const PointVH start = context.lineStart, pen = context.port->penSize;
+  const std::int64_t slope = edgeSlope(start, context.lineEnd);
+  const std::int64_t crossing = firstCrossing(start, slope);
+  // A row shows all that the pen passes on its way through: as many rows as it is high.
+  std::int64_t left = crossing - std::max<std::int64_t>(slope, 0) * pen.v;
+  std::int64_t right = crossing + pen.h * 0x10000ll - std::min<std::int64_t>(slope, 0) * pen.v -
+                       std::min<std::int64_t>(std::abs(slope), 0x10000);
+  const Rectangle clip = context.clipRect;
+  left += (clip.top - start.v) * slope;
+  right += (clip.top - start.v) * slope;
+  SpanFill fill(context, loop);
+  for (int row = clip.top; row < clip.bottom; ++row, left += slope, right += slope)
+    fill.fill(row, left, right);
+  return 0;
+}
+
+std::uint32_t chooseLineLoop(EngineContext& context) {
+  const PointVH a = context.lineStart, b = context.lineEnd;
+  context.loopRoutine = a.v != b.v && a.h != b.h ? drawSlantedLine : drawStraightLine;
+  return 1;
+}
+
+}  // namespace
+
+void setupLineDraw(PointVH from, PointVH to) {
+  const DrawingColorsScope scope(*currentPort());
+  EngineContext context;
+  if (!prepareShapeContext(context, frameShape, penStrokeRectangle(from, to), nullptr,
+                           chooseShapePattern))
+    return;
+  context.lineStart = from.v <= to.v ? from : to;
+  context.lineEnd = from.v <= to.v ? to : from;
+  runEngineFamily(context, lineFamily);
+  runEngineFinish(context.finishArgument);
+}
+
+void installLineChooser() { setBuiltInChooser(lineFamily, chooseLineLoop); }
+
+}  // namespace lumenfold

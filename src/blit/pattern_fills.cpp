@@ -1,0 +1,128 @@
+#include "blit/pattern_fills.h"
+
+#include <algorithm>
+
+#include "blit/shape_families.h"
+#include "drawing/rectangles.h"
+
+namespace lumenfold {
+namespace {
+
+void invertWhereSet(const OperatorConstants&, std::uint32_t* source,
+                    const std::uint32_t* destination, std::size_t count) {
+  for (std::size_t i = 0; i < count; ++i) source[i] ^= destination[i];
+}
+
+TransferOperator chooseFillOperator(const EngineContext& context) {
+  const FillPattern& pattern = context.pattern;
+  const PixelMapDescriptor& destination = context.dstMap;
+  // A pattern of bits comes as the bits to invert; so do indices.
+  if (context.mode == patternXor && (destination.isIndexed() || pattern.type == 0))
+    return {invertWhereSet};
+  const bool oneBit = pattern.type == 0 || destination.depthShift == 0;
+  return chooseTransferOperator(context, {destination.depthShift, oneBit, pattern.solid});
+}
+
+std::int32_t fillSolid(EngineContext& context) {
+  fillRows(context, context.pattern.words[0]);
+  return 0;
+}
+
+std::uint32_t choosePatternLoop(EngineContext& context) {
+  const bool oneWord = context.pattern.words.size() == 1;
+  context.loopRoutine = oneWord && context.mode == patternCopy ? fillSolid : fillWithPattern;
+  return 1;
+}
+
+/// Fills the destination rectangle, a piece of one row.
+std::int32_t fillSpan(EngineContext& context) {
+  const ColumnSpan span{context.dstRect.left, context.dstRect.right};
+  context.spanPainter->paint(context.dstRect.top, {&span, 1});
+  return 0;
+}
+
+std::uint32_t chooseSpanLoop(EngineContext& context) {
+  context.loopRoutine = fillSpan;
+  return 1;
+}
+
+/// Rows repeat above the port's row 0, too.
+const std::uint32_t* rowOf(const FillPattern& pattern, int row) {
+  const int count = pattern.rowCount();
+  const int place = (row % count + count) % count;
+  return &pattern.words[static_cast<std::size_t>(place * pattern.wordsPerRow)];
+}
+
+}  // namespace
+
+void PatternRows::words(int row, ColumnSpan span, std::uint32_t* out) {
+  const std::uint32_t* const from = rowOf(pattern_, row);
+  const int first = grid_.wordOf(span.left), count = grid_.wordsEnd(span.right) - first;
+  const int period = pattern_.wordsPerRow;
+  for (int i = 0; i < std::min(period, count); ++i) out[i] = from[(first + i) % period];
+  for (int i = period; i < count; ++i) out[i] = out[i - period];
+}
+
+PatternPainter::PatternPainter(const EngineContext& context) : context_(context) {
+  const TransferOperator chosen = chooseFillOperator(context);
+  if (!chosen.combine && context.pattern.wordsPerRow == 1) return;
+  source_.emplace(context, chosen);
+  painter_.emplace(context, *source_, chosen);
+}
+
+void PatternPainter::paint(int row, std::span<const ColumnSpan> spans) {
+  if (painter_) {
+    painter_->paint(row, spans);
+  } else {
+    fillSpans(context_, row, spans, *rowOf(context_.pattern, row));
+  }
+}
+
+SpanFill::SpanFill(EngineContext& context, Loop loop)
+    : context_(context), painter_(context), clip_(context) {
+  context.spanPainter = &painter_;
+  if (loop == Loop::chosen) {
+    callEngineFamilyChooser(context, spanFillFamily);
+  } else {
+    context.loopRoutine = fillSpan;
+  }
+}
+
+void SpanFill::fill(int row, std::int64_t left, std::int64_t right) {
+  const Rectangle& clip = context_.clipRect;
+  const auto columnOf = [&clip](std::int64_t place) {
+    return static_cast<int>(std::clamp<std::int64_t>(place >> 16, clip.left, clip.right));
+  };
+  const int from = columnOf(left), end = columnOf(right);
+  if (from >= end || !context_.loopRoutine) return;
+  for (const ColumnSpan& visible : clip_.spansOf(row)) {
+    const int pieceFrom = std::max(from, visible.left), pieceEnd = std::min(end, visible.right);
+    if (pieceFrom >= pieceEnd) continue;
+    context_.dstRect = {static_cast<std::int16_t>(row), static_cast<std::int16_t>(pieceFrom),
+                        static_cast<std::int16_t>(row + 1), static_cast<std::int16_t>(pieceEnd)};
+    setRowGeometry(context_, context_.dstRect);
+    context_.loopRoutine(context_);
+  }
+}
+
+std::int32_t fillWithPattern(EngineContext& context) {
+  PatternPainter painter(context);
+  forEachClippedRow(context, [&](int row, std::span<const ColumnSpan> spans) {
+    painter.paint(row, spans);
+  });
+  return 0;
+}
+
+void setupPatternFill(EngineContext& context) { runEngineFamily(context, patternFillFamily); }
+
+void setupMaskedPatternFill(EngineContext& context) {
+  runEngineFamily(context, maskedPatternFillFamily);
+}
+
+void installFillChoosers() {
+  setBuiltInChooser(patternFillFamily, choosePatternLoop);
+  setBuiltInChooser(maskedPatternFillFamily, choosePatternLoop);
+  setBuiltInChooser(spanFillFamily, chooseSpanLoop);
+}
+
+}  // namespace lumenfold
