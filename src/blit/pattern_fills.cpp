@@ -107,9 +107,8 @@ void SpanFill::fill(int row, std::int64_t left, std::int64_t right) {
 
 std::int32_t fillWithPattern(EngineContext& context) {
   PatternPainter painter(context);
-  forEachClippedRow(context, [&](int row, std::span<const ColumnSpan> spans) {
-    painter.paint(row, spans);
-  });
+  forEachClippedRow(context,
+                    [&](int row, std::span<const ColumnSpan> spans) { painter.paint(row, spans); });
   return 0;
 }
 

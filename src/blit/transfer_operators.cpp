@@ -206,8 +206,7 @@ void chooseArithmeticMode(const EngineContext& context, const SourceTraits& sour
       chosen.combine = combineRow<eachComponent<smaller>>;
       break;
     default:
-      chosen.combine =
-          source.solidPattern ? combineRow<exchangeHighlight> : combineRow<highlight>;
+      chosen.combine = source.solidPattern ? combineRow<exchangeHighlight> : combineRow<highlight>;
       chosen.unit = WorkingUnit::pixels;
   }
 }

@@ -143,7 +143,7 @@ TEST(PatternFills, GiveLoopsThePatternAsPixels) {
       {{8, 8}, notPatternCopy, greyPattern, patternCopy, 1, {0x00FF00FF, 0xFF00FF00}},
       {{8, 8}, patternCopy, whitePattern, patternCopy, 1, {0}},
       {{8, 8}, patternCopy, {{0xF0}}, patternCopy, 2, {0xFFFFFFFF, 0, 0, 0}},
-      {{16, 16}, patternXor, greyPattern, patternXor, 4, {0x7FFF0000}},
+      {{16, 16}, patternXor, greyPattern, patternXor, 1, {0x7FFF0000, 0x00007FFF}},
       {{32, 32}, patternXor, blackPattern, patternXor, 1, {0xFFFFFF}},
       {{32, 32}, patternOr, greyPattern, patternOr, 8, {0, 0xFFFFFF}},
   };
