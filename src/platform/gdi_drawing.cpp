@@ -66,7 +66,6 @@ Box placed(const Canvas& canvas, std::int32_t x, std::int32_t y, std::int32_t wi
   return {x + canvas.origin.x, y + canvas.origin.y, width, height};
 }
 
-/// Black and white are all bits clear and set, also where the palette has other colours there.
 void fill(ContextObject& context, const RECT& area, TruthTable operation, std::uint32_t pattern) {
   const Canvas canvas = canvasOf(context);
   fillPixels(canvas.raster, canvas.clip, canvas.place(area), operation, pattern);

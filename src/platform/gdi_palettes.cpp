@@ -7,10 +7,6 @@
 
 namespace lumenfold::platform {
 
-static std::uint32_t colorOf(const PALETTEENTRY& entry) {
-  return static_cast<std::uint32_t>(entry.peRed) << 16 | entry.peGreen << 8 | entry.peBlue;
-}
-
 HPALETTE CreatePalette(const LOGPALETTE* palette) {
   if (!palette || palette->palNumEntries == 0 || palette->palNumEntries > 256) return nullptr;
   const auto lock = lockGdi();

@@ -86,17 +86,11 @@ static const PALETTEENTRY* selectedEntry(const ContextObject& context, COLORREF 
   return palette && index < palette->entries.size() ? &palette->entries[index] : nullptr;
 }
 
-static std::uint32_t hardwareColor(std::size_t index) {
-  const PALETTEENTRY& entry = screen().palette[index & 0xFF];
-  return static_cast<std::uint32_t>(entry.peRed) << 16 | entry.peGreen << 8 | entry.peBlue;
-}
-
 std::uint32_t colorOf(const ContextObject& context, COLORREF color) {
   if (!isPaletteIndex(color)) return swapColor(color & 0xFFFFFF);
   const PALETTEENTRY* entry = selectedEntry(context, color);
   if (!entry) return 0;
-  if (entry->peFlags & PC_EXPLICIT) return hardwareColor(entry->peRed);
-  return static_cast<std::uint32_t>(entry->peRed) << 16 | entry->peGreen << 8 | entry->peBlue;
+  return colorOf(entry->peFlags & PC_EXPLICIT ? screen().palette[entry->peRed] : *entry);
 }
 
 std::uint32_t pixelOf(const ContextObject& context, const Raster& raster, COLORREF color) {

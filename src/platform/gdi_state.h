@@ -189,6 +189,10 @@ std::uint32_t pixelOf(const ContextObject& context, const Raster& raster, COLORR
 /// The colour of a brush handle, a system colour index + 1 among them; none for a null brush.
 std::optional<COLORREF> brushColor(HBRUSH brush);
 
+constexpr std::uint32_t colorOf(const PALETTEENTRY& entry) {
+  return static_cast<std::uint32_t>(entry.peRed) << 16 | entry.peGreen << 8 | entry.peBlue;
+}
+
 constexpr COLORREF swapColor(std::uint32_t color) {  // between 0xRRGGBB and a COLORREF
   return (color & 0xFF) << 16 | (color & 0xFF00) | (color >> 16 & 0xFF);
 }

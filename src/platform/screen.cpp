@@ -83,8 +83,7 @@ bool changeMode(const desktop::Mode& mode) {
 void setHardwareColor(std::size_t index, const PALETTEENTRY& entry) {
   Screen& shown = screen();
   shown.palette[index] = {entry.peRed, entry.peGreen, entry.peBlue, 0};
-  shown.bitmap->colors.set(
-      index, static_cast<std::uint32_t>(entry.peRed) << 16 | entry.peGreen << 8 | entry.peBlue);
+  shown.bitmap->colors.set(index, colorOf(entry));
 }
 
 desktop::Image imageOf(const Raster& raster) {
