@@ -10,7 +10,6 @@
 #include "components/component_records.h"
 #include "components/manager.h"
 #include "frame/globals.h"
-#include "frame/memory.h"
 #include "frame/operations.h"
 #include "platform/files.h"
 #include "platform/modules.h"
