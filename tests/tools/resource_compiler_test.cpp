@@ -73,7 +73,8 @@ TEST(ResourceCompiler, SaysWhereAMistakeIs) {
       {"items 5 {\n button 1 2 3 \"OK\" }", "test.txt:2: a number is missing before a text"},
       {"dialog 5 \"\" {\n size 1 }", "test.txt:2: there is no size here"},
       {"alert 5 {", "test.txt:1: a word is missing before the end of the file"},
-      {"component 5 {\n kind 'a' 'b' 'c'\n entry 'dlle' 9 }", "test.txt:3: there is no 'dlle' 9"},
+      {"component 5 {\n kind 'a' 'b' 'c'\n entry 'dlle' 9\n flags 1 }",
+       "test.txt:3: there is no 'dlle' 9"},
       {"string 5 \"水\"", "test.txt:1: resources have no character 水"},
   };
   for (const auto& each : cases) {

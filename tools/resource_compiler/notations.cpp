@@ -1,7 +1,10 @@
 #include "notations.h"
 
 #include <algorithm>
+#include <functional>
 #include <iterator>
+#include <span>
+#include <variant>
 
 #include "resource_data.h"
 
@@ -10,14 +13,52 @@ namespace {
 
 using Kind = Token::Kind;
 
-/// Reads lines up to the closing brace; each begins with a word.
-template <typename ReadLine>
-void readBlock(SourceReader& in, ReadLine readLine) {
+struct Bounds {
+  std::uint16_t sides[4] = {};  // top, left, bottom, right
+  void read(SourceReader& in) {
+    for (std::uint16_t& side : sides) side = in.shortNumber();
+  }
+  void write(ResourceData& data) const {
+    for (const std::uint16_t side : sides) data.word(side);
+  }
+};
+
+/// What a word in braces fills: a record, a number, a mark, or something of its own.
+struct Property {
+  std::string_view word;
+  std::variant<Bounds*, std::uint16_t*, std::uint32_t*, bool*, std::function<void()>> value;
+};
+
+void readValue(SourceReader& in, const Property& property) {
+  const auto& value = property.value;
+  if (const auto* bounds = std::get_if<Bounds*>(&value)) return (*bounds)->read(in);
+  if (const auto* number = std::get_if<std::uint16_t*>(&value)) {
+    **number = in.shortNumber();
+  } else if (const auto* longNumber = std::get_if<std::uint32_t*>(&value)) {
+    **longNumber = in.longNumber();
+  } else if (const auto* mark = std::get_if<bool*>(&value)) {
+    **mark = true;
+  } else {
+    std::get<std::function<void()>>(value)();
+  }
+}
+
+/// Whether the next word was one of the properties.
+bool readProperty(SourceReader& in, std::span<const Property> properties) {
+  if (!in.sees(Kind::word)) return false;
+  const auto property = std::ranges::find(properties, in.peek().text, &Property::word);
+  if (property == properties.end()) return false;
+  in.take();
+  readValue(in, *property);
+  return true;
+}
+
+void readProperties(SourceReader& in, std::initializer_list<Property> properties) {
   in.open();
   while (!in.skip(Kind::close)) {
+    if (readProperty(in, properties)) continue;
     const int line = in.peek().line;
-    const std::string word = in.word();
-    if (!readLine(word)) in.fail("there is no " + word + " here", line);
+    in.fail("there is no " + in.word() + " here", line);
   }
 }
 
@@ -41,9 +82,8 @@ void readStrings(SourceReader& in, ResourceCompiler&, Resource& resource) {
   std::uint32_t count = 0;
   for (in.open(); !in.skip(Kind::close); ++count) texts.countedText(shortText(in));
   data.word(count);
+  data.append(texts);
   resource.data = data.take();
-  const auto bytes = texts.take();
-  resource.data.insert(resource.data.end(), bytes.begin(), bytes.end());
 }
 
 void readText(SourceReader& in, ResourceCompiler&, Resource& resource) {
@@ -135,46 +175,38 @@ ResourceSpec readSpec(SourceReader& in, ResourceCompiler& compiler, std::int16_t
     }
     return {typeOfTexts, compiler.share(in, typeOfTexts, owner, data.take())};
   }
+  std::string place = in.place(in.peek().line);
   ResourceSpec spec;
   spec.type = in.code();
   spec.id = in.id();
-  compiler.need(in, spec.type, spec.id);
+  compiler.need(spec.type, spec.id, std::move(place));
   return spec;
 }
 
 void readComponent(SourceReader& in, ResourceCompiler& compiler, Resource& resource) {
   constexpr std::uint32_t hasPlatformEntries = 8, thisPlatform = 4;
   FourCharacterCode type = 0, subtype = 0, manufacturer = 0;
-  std::uint32_t flags = 0, version = 0, registration = hasPlatformEntries | 1;
-  std::int16_t iconFamily = 0;
+  std::uint32_t flags = 0, version = 0, registration = 1;
+  std::uint16_t iconFamily = 0;
   ResourceSpec entry, name, info, icon;
+  const auto reads = [&](ResourceSpec& spec, FourCharacterCode typeOfTexts) {
+    return [&, typeOfTexts] { spec = readSpec(in, compiler, resource.id, typeOfTexts); };
+  };
   const int line = in.peek().line;
-  readBlock(in, [&](const std::string& word) {
-    if (word == "kind") {
-      type = in.code();
-      subtype = in.code();
-      manufacturer = in.code();
-    } else if (word == "flags") {
-      flags = in.longNumber();
-    } else if (word == "version") {
-      version = in.longNumber();
-    } else if (word == "registration") {
-      registration = in.longNumber() | hasPlatformEntries;
-    } else if (word == "entry") {
-      entry = readSpec(in, compiler, resource.id, "dlle"_4cc);
-    } else if (word == "name") {
-      name = readSpec(in, compiler, resource.id, "STR "_4cc);
-    } else if (word == "info") {
-      info = readSpec(in, compiler, resource.id, "STR "_4cc);
-    } else if (word == "icon") {
-      icon = readSpec(in, compiler, resource.id, "STR "_4cc);
-    } else if (word == "icons") {
-      iconFamily = in.id();
-    } else {
-      return false;
-    }
-    return true;
-  });
+  readProperties(in, {{"kind",
+                       [&] {
+                         type = in.code();
+                         subtype = in.code();
+                         manufacturer = in.code();
+                       }},
+                      {"entry", reads(entry, "dlle"_4cc)},
+                      {"name", reads(name, "STR "_4cc)},
+                      {"info", reads(info, "STR "_4cc)},
+                      {"icon", reads(icon, "STR "_4cc)},
+                      {"icons", &iconFamily},
+                      {"flags", &flags},
+                      {"version", &version},
+                      {"registration", &registration}});
   if (type == 0) in.fail("the component has no kind", line);
   if (entry.type == 0) in.fail("the component has no entry", line);
 
@@ -185,8 +217,8 @@ void readComponent(SourceReader& in, ResourceCompiler& compiler, Resource& resou
     data.word(static_cast<std::uint16_t>(each.id));
   }
   data.longWord(version);
-  data.longWord(registration);
-  data.word(static_cast<std::uint16_t>(iconFamily));
+  data.longWord(registration | hasPlatformEntries);
+  data.word(iconFamily);
   data.longWord(1);
   data.longWord(flags);
   data.longWord(entry.type);
@@ -197,49 +229,26 @@ void readComponent(SourceReader& in, ResourceCompiler& compiler, Resource& resou
 
 // ---- Dialogs, controls, menus ------------------------------------------------------------------
 
-struct Bounds {
-  std::uint16_t sides[4] = {};  // top, left, bottom, right
-  void read(SourceReader& in) {
-    for (std::uint16_t& side : sides) side = in.shortNumber();
-  }
-  void write(ResourceData& data) const {
-    for (const std::uint16_t side : sides) data.word(side);
-  }
-};
-
 void readDialog(SourceReader& in, ResourceCompiler&, Resource& resource) {
   const std::string title = shortText(in);
   Bounds bounds;
-  std::uint16_t window = 0, position = 0;
+  std::uint16_t window = 0, position = 0, items = static_cast<std::uint16_t>(resource.id);
   std::uint32_t reference = 0;
-  std::int16_t items = resource.id;
-  bool isVisible = true, hasCloseBox = false;
-  readBlock(in, [&](const std::string& word) {
-    if (word == "bounds")
-      bounds.read(in);
-    else if (word == "window")
-      window = in.shortNumber();
-    else if (word == "items")
-      items = in.id();
-    else if (word == "reference")
-      reference = in.longNumber();
-    else if (word == "position")
-      position = in.shortNumber();
-    else if (word == "hidden")
-      isVisible = false;
-    else if (word == "closebox")
-      hasCloseBox = true;
-    else
-      return false;
-    return true;
-  });
+  bool isHidden = false, hasCloseBox = false;
+  readProperties(in, {{"bounds", &bounds},
+                      {"window", &window},
+                      {"items", &items},
+                      {"reference", &reference},
+                      {"position", &position},
+                      {"hidden", &isHidden},
+                      {"closebox", &hasCloseBox}});
   ResourceData data;
   bounds.write(data);
   data.word(window);
-  data.word(isVisible ? 0x100 : 0);
+  data.word(isHidden ? 0 : 0x100);
   data.word(hasCloseBox ? 0x100 : 0);
   data.longWord(reference);
-  data.word(static_cast<std::uint16_t>(items));
+  data.word(items);
   data.countedText(title);
   data.evenOut();
   data.word(position);
@@ -248,26 +257,12 @@ void readDialog(SourceReader& in, ResourceCompiler&, Resource& resource) {
 
 void readAlert(SourceReader& in, ResourceCompiler&, Resource& resource) {
   Bounds bounds;
-  std::uint16_t stages = 0x5555, position = 0;
-  std::int16_t items = resource.id;
-  readBlock(in, [&](const std::string& word) {
-    if (word == "bounds")
-      bounds.read(in);
-    else if (word == "items")
-      items = in.id();
-    else if (word == "stages")
-      stages = in.shortNumber();
-    else if (word == "position")
-      position = in.shortNumber();
-    else
-      return false;
-    return true;
-  });
+  std::uint16_t stages = 0x5555, position = 0, items = static_cast<std::uint16_t>(resource.id);
+  readProperties(
+      in, {{"bounds", &bounds}, {"items", &items}, {"stages", &stages}, {"position", &position}});
   ResourceData data;
   bounds.write(data);
-  data.word(static_cast<std::uint16_t>(items));
-  data.word(stages);
-  data.word(position);
+  for (const std::uint16_t each : {items, stages, position}) data.word(each);
   resource.data = data.take();
 }
 
@@ -282,37 +277,37 @@ constexpr ItemKind itemKinds[] = {
     {"icon", 32, Kind::word},   {"picture", 64, Kind::word}, {"user", 0, Kind::end},
 };
 
-void readItems(SourceReader& in, ResourceCompiler&, Resource& resource) {
+void readItem(SourceReader& in, ResourceData& items) {
   constexpr std::uint8_t disabled = 0x80;
+  const bool isDisabled = in.skip("disabled");
+  const int line = in.peek().line;
+  const std::string word = in.word();
+  const auto item = std::ranges::find(itemKinds, word, &ItemKind::word);
+  if (item == std::end(itemKinds)) in.fail("there is no " + word + " here", line);
+  Bounds bounds;
+  bounds.read(in);
+  items.zeros(4);
+  bounds.write(items);
+  items.byte(item->kind | (isDisabled ? disabled : 0u));
+  if (item->holds == Kind::text) {
+    items.countedText(shortText(in));
+  } else if (item->holds == Kind::word) {
+    items.byte(2);
+    items.word(static_cast<std::uint16_t>(in.id()));
+  } else {
+    items.byte(0);
+  }
+  items.evenOut();
+}
+
+void readItems(SourceReader& in, ResourceCompiler&, Resource& resource) {
   ResourceData items;
   std::uint32_t count = 0;
-  readBlock(in, [&](const std::string& firstWord) {
-    const bool isDisabled = firstWord == "disabled";
-    const std::string word = isDisabled ? in.word() : firstWord;
-    const auto item = std::ranges::find(itemKinds, word, &ItemKind::word);
-    if (item == std::end(itemKinds)) return false;
-    Bounds bounds;
-    bounds.read(in);
-    items.zeros(4);
-    bounds.write(items);
-    items.byte(item->kind | (isDisabled ? disabled : 0u));
-    if (item->holds == Kind::text) {
-      items.countedText(shortText(in));
-    } else if (item->holds == Kind::word) {
-      items.byte(2);
-      items.word(static_cast<std::uint16_t>(in.id()));
-    } else {
-      items.byte(0);
-    }
-    items.evenOut();
-    ++count;
-    return true;
-  });
+  for (in.open(); !in.skip(Kind::close); ++count) readItem(in, items);
   ResourceData data;
   data.word(count - 1);
+  data.append(items);
   resource.data = data.take();
-  const auto bytes = items.take();
-  resource.data.insert(resource.data.end(), bytes.begin(), bytes.end());
 }
 
 void readControl(SourceReader& in, ResourceCompiler&, Resource& resource) {
@@ -320,83 +315,65 @@ void readControl(SourceReader& in, ResourceCompiler&, Resource& resource) {
   Bounds bounds;
   std::uint16_t value = 0, minimum = 0, maximum = 1, definition = 0;
   std::uint32_t reference = 0;
-  bool isVisible = true;
-  readBlock(in, [&](const std::string& word) {
-    if (word == "bounds")
-      bounds.read(in);
-    else if (word == "value")
-      value = in.shortNumber();
-    else if (word == "minimum")
-      minimum = in.shortNumber();
-    else if (word == "maximum")
-      maximum = in.shortNumber();
-    else if (word == "definition")
-      definition = in.shortNumber();
-    else if (word == "reference")
-      reference = in.longNumber();
-    else if (word == "hidden")
-      isVisible = false;
-    else
-      return false;
-    return true;
-  });
+  bool isHidden = false;
+  readProperties(in, {{"bounds", &bounds},
+                      {"value", &value},
+                      {"minimum", &minimum},
+                      {"maximum", &maximum},
+                      {"definition", &definition},
+                      {"reference", &reference},
+                      {"hidden", &isHidden}});
   ResourceData data;
   bounds.write(data);
   data.word(value);
-  data.word(isVisible ? 0x100 : 0);
-  data.word(maximum);
-  data.word(minimum);
-  data.word(definition);
+  data.word(isHidden ? 0 : 0x100);
+  for (const std::uint16_t each : {maximum, minimum, definition}) data.word(each);
   data.longWord(reference);
   data.countedText(title);
   resource.data = data.take();
 }
 
+/// Answers whether the item is enabled.
+bool readMenuItem(SourceReader& in, ResourceData& items) {
+  const bool isSeparator = in.skip("separator");
+  if (!isSeparator && !in.skip("item")) {
+    const int line = in.peek().line;
+    in.fail("there is no " + in.word() + " here", line);
+  }
+  items.countedText(isSeparator ? "-" : shortText(in));
+  std::uint16_t icon = 0, mark = 0;
+  std::string key;
+  bool isDisabled = isSeparator, styles[5] = {};
+  const Property properties[] = {
+      {"icon", &icon},           {"mark", &mark},         {"key", [&] { key = in.text(); }},
+      {"disabled", &isDisabled}, {"bold", &styles[0]},    {"italic", &styles[1]},
+      {"underline", &styles[2]}, {"outline", &styles[3]}, {"shadow", &styles[4]}};
+  while (readProperty(in, properties)) {
+  }
+  items.byte(icon);
+  items.byte(key.empty() ? 0 : static_cast<unsigned char>(key[0]));
+  items.byte(mark);
+  std::uint32_t style = 0;
+  for (int i = 4; i >= 0; --i) style = style << 1 | styles[i];
+  items.byte(style);
+  return !isDisabled;
+}
+
 void readMenu(SourceReader& in, ResourceCompiler&, Resource& resource) {
-  constexpr std::string_view styles[] = {"bold", "italic", "underline", "outline", "shadow"};
   const std::string title = shortText(in);
   ResourceData items;
-  std::uint32_t enabled = 0xFFFFFFFF;
-  unsigned count = 0;
-  readBlock(in, [&](const std::string& word) {
-    const bool isSeparator = word == "separator";
-    if (word != "item" && !isSeparator) return false;
-    ++count;
-    items.countedText(isSeparator ? "-" : shortText(in));
-    std::uint32_t icon = 0, key = 0, mark = 0, style = 0;
-    bool isEnabled = !isSeparator;
-    for (;;) {
-      const auto named =
-          in.sees(Kind::word) ? std::ranges::find(styles, in.peek().text) : std::end(styles);
-      if (named != std::end(styles)) {
-        style |= 1u << (named - styles);
-        in.take();
-      } else if (in.skip("disabled")) {
-        isEnabled = false;
-      } else if (in.skip("icon")) {
-        icon = static_cast<std::uint32_t>(in.number(0, 255));
-      } else if (in.skip("mark")) {
-        mark = static_cast<std::uint32_t>(in.number(0, 255));
-      } else if (in.skip("key")) {
-        const std::string character = in.text();
-        key = character.empty() ? 0 : static_cast<unsigned char>(character[0]);
-      } else {
-        break;
-      }
-    }
-    for (const std::uint32_t each : {icon, key, mark, style}) items.byte(each);
-    if (!isEnabled && count < 32) enabled &= ~(1u << count);
-    return true;
-  });
+  std::uint32_t enabled = 0xFFFFFFFF;  // bit 0 is the menu's own; items from 32 on have none
+  in.open();
+  for (unsigned i = 1; !in.skip(Kind::close); ++i)
+    if (!readMenuItem(in, items) && i < 32) enabled &= ~(1u << i);
   ResourceData data;
   data.word(static_cast<std::uint16_t>(resource.id));
   data.zeros(8);
   data.longWord(enabled);
   data.countedText(title);
+  data.append(items);
+  data.byte(0);
   resource.data = data.take();
-  const auto bytes = items.take();
-  resource.data.insert(resource.data.end(), bytes.begin(), bytes.end());
-  resource.data.push_back(0);
 }
 
 constexpr Notation notations[] = {

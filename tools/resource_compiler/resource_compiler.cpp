@@ -77,8 +77,8 @@ std::int16_t ResourceCompiler::share(const SourceReader& in, FourCharacterCode t
   return wantedId;
 }
 
-void ResourceCompiler::need(const SourceReader& in, FourCharacterCode type, std::int16_t id) {
-  needed_.try_emplace({type, id}, in.place(in.peek().line));
+void ResourceCompiler::need(FourCharacterCode type, std::int16_t id, std::string place) {
+  needed_.try_emplace({type, id}, std::move(place));
 }
 
 std::vector<std::uint8_t> ResourceCompiler::finish() const {

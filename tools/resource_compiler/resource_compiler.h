@@ -38,8 +38,8 @@ class ResourceCompiler {
   /// wanted id if that is free.
   std::int16_t share(const SourceReader& in, FourCharacterCode type, std::int16_t wantedId,
                      std::vector<std::uint8_t> data);
-  /// Says that some source must hold the resource.
-  void need(const SourceReader& in, FourCharacterCode type, std::int16_t id);
+  /// Says that some source must hold the resource, which is named at a place.
+  void need(FourCharacterCode type, std::int16_t id, std::string place);
 
  private:
   using Key = std::pair<FourCharacterCode, std::int16_t>;

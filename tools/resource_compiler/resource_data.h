@@ -25,6 +25,9 @@ class ResourceData {
     byte(static_cast<std::uint32_t>(text.size()));
     characters(text);
   }
+  void append(const ResourceData& other) {
+    bytes_.insert(bytes_.end(), other.bytes_.begin(), other.bytes_.end());
+  }
   void zeros(std::size_t count) { bytes_.resize(bytes_.size() + count); }
   void evenOut() { zeros(bytes_.size() % 2); }
 
