@@ -26,6 +26,25 @@ static void outermostCall(benchmark::State& state) {
 }
 BENCHMARK(outermostCall);
 
+/// A component runs inside a public call, so the calls that it makes itself are nested ones.
+static Word callFromInside(const ComponentParamBlock* request, Word) {
+  if (request->selector < 0) return 0;  // opening and closing
+  outermostCall(*fromWord<benchmark::State*>(request->arguments[0]));
+  return 0;
+}
+
+static void nestedCall(benchmark::State& state) {
+  const ComponentDescription description = {"calz"_4cc, "benc"_4cc};
+  const ComponentReference component =
+      RegisterComponentEntry(&description, callFromInside, 0, nullptr, nullptr, nullptr);
+  const InstanceReference instance = OpenComponentInstance(component);
+  const ComponentParamBlock request = {
+      .parameterSize = 4, .selector = 1, .arguments = {toWord(&state)}};
+  CallComponent(instance, &request);
+  DestroyComponentEntry(component);
+}
+BENCHMARK(nestedCall);
+
 static void mallocPair(benchmark::State& state) {
   std::vector<void*> alive(static_cast<std::size_t>(state.range(0)));
   for (void*& each : alive) each = std::malloc(100);
