@@ -136,6 +136,14 @@ inline constexpr Operation<0x1e, 122, void(std::uint8_t verb, Polygon**)> Defaul
 inline constexpr Operation<0x1e, 123, void(std::uint8_t verb, ScanRegion**)> DefaultRegionProc;
 
 // Scrolling and area fills
+
+/// What the current device's reference value points at while a match procedure is asked for
+/// colours. It answers 1 in the pixel value for those that the fill stops at.
+struct ColorMatchTarget {
+  RGBTriple color;
+  Word reference;  // the caller's
+};
+
 inline constexpr Operation<
     0x1e, 87, void(const Rectangle*, std::int16_t dh, std::int16_t dv, ScanRegion** update)>
     ScrollRectangle;

@@ -49,6 +49,10 @@ struct ScreenHooks {
   void (*endAccess)(DrawingPort* port);
   /// Answers whether the window system has done the copy.
   bool (*transferToWindow)(const TransferRequest& request);
+  /// Answers whether the window system has scrolled the port's rectangle; the region is where moved
+  /// pixels may go.
+  bool (*scrollWindow)(DrawingPort& port, const Rectangle& rect, int dh, int dv,
+                       ScanRegion** moved);
   /// Pixels that only the window system reaches, as canonical words; the row counts from the top of
   /// the map's bounds, words from the row's beginning. Writing changes the bits of the mask.
   void (*readWindowWords)(const PixelMapDescriptor& map, int row, int word, std::size_t count,

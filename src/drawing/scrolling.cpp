@@ -1,0 +1,105 @@
+// Moving a rectangle's pixels within the current port.
+
+#include <lumenfold/memory.h>
+#include <lumenfold/shapes.h>
+#include <lumenfold/transfers.h>
+
+#include "drawing/devices.h"
+#include "drawing/ports.h"
+#include "drawing/rectangles.h"
+#include "drawing/region_lines.h"
+#include "drawing/region_sets.h"
+#include "drawing/screen_hooks.h"
+#include "frame/operations.h"
+
+namespace lumenfold {
+namespace {
+
+/// A region for as long as its scope; null when there is no memory, with the result set.
+class WorkRegion {
+ public:
+  WorkRegion() : region_(NewEmptyRegion()) {}
+  ~WorkRegion() {
+    if (region_) DestroyHandle(asHandle(region_));
+  }
+  WorkRegion(const WorkRegion&) = delete;
+  operator ScanRegion**() const { return region_; }
+
+ private:
+  ScanRegion** region_;
+};
+
+/// Pixels never move between screens whose colour tables differ: their places are taken out of what
+/// is moved.
+void leaveOutOtherColors(const DrawingPort& port, const Rectangle& rect, int dh, int dv,
+                         ScanRegion** moved) {
+  if (pixelsOf(port)->base != globals().screenBase || !globals().deviceList) return;
+  const Rectangle& bounds = pixelsOf(port)->bounds;
+  const Rectangle globalRect = offset(rect, -bounds.left, -bounds.top);
+  const auto seedOf = [](GraphicsDevice** device) { return (*mapOf(device).colorTable)->seed; };
+  const WorkRegion crossing;
+  for (GraphicsDevice** from = globals().deviceList; from; from = (*from)->next) {
+    const Rectangle part = intersection((*from)->rect, globalRect);
+    if (!hasFlag(**from, deviceFlag::screen) || isEmpty(part)) continue;
+    for (GraphicsDevice** to = globals().deviceList; to; to = (*to)->next) {
+      if (!hasFlag(**to, deviceFlag::screen) || seedOf(to) == seedOf(from)) continue;
+      const Rectangle meeting = intersection(offset(part, dh, dv), (*to)->rect);
+      storeRectangle(crossing, offset(meeting, bounds.left, bounds.top));
+      regionSetOperation(RegionOperation::difference, moved, crossing, moved);
+    }
+  }
+}
+
+/// Copies in black on white, so that the port's colours don't change the pixels.
+void movePixels(DrawingPort& port, const Rectangle& rect, int dh, int dv, ScanRegion** moved) {
+  if (screenHooks.scrollWindow && screenHooks.scrollWindow(port, rect, dh, dv, moved)) return;
+  const RGBTriple colors[] = {port.foregroundColor, port.backgroundColor};
+  const std::uint32_t values[] = {port.foregroundValue, port.backgroundValue};
+  const std::uint16_t extrasFlags =
+      port.isColor() && port.color.extras ? (*port.color.extras)->flags : 0;
+  SetForeColorConstant(blackColor);
+  SetBackColorConstant(whiteColor);
+  const Rectangle target = offset(rect, dh, dv);
+  TransferBits(&port.bitmap, &port.bitmap, &rect, &target, sourceCopy, moved);
+  port.foregroundColor = colors[0];
+  port.backgroundColor = colors[1];
+  port.foregroundValue = values[0];
+  port.backgroundValue = values[1];
+  if (port.isColor() && port.color.extras) (*port.color.extras)->flags = extrasFlags;
+}
+
+void scrollRectangle(const Rectangle* given, std::int16_t dh, std::int16_t dv,
+                     ScanRegion** update) {
+  DrawingPort* const port = currentPort();
+  if (!port) return;
+  if (port->penVisibility < 0 || (dh == 0 && dv == 0)) {
+    if (update) storeRectangle(update, {});
+    return;
+  }
+  const Rectangle rect = *given;
+  const WorkRegion visible, moved;
+  if (!visible || !moved) return;
+  using enum RegionOperation;
+  storeRectangle(visible, rect);
+  regionSetOperation(intersection, visible, port->visibleRegion, visible);
+  regionSetOperation(intersection, visible, port->clipRegion, visible);
+  if (drawingError() != noError || copyRegionContents(visible, moved) != noError) return;
+  OffsetRegion(moved, dh, dv);
+  if (drawingError() != noError) return;
+  regionSetOperation(intersection, moved, visible, moved);
+  leaveOutOtherColors(*port, rect, dh, dv, moved);
+  if (drawingError() != noError) return;
+
+  movePixels(*port, rect, dh, dv, moved);
+  if (!update) return;
+  regionSetOperation(difference, visible, moved, update);
+  EraseRegion(update);
+}
+
+constexpr Implementation operations[] = {
+    implements<ScrollRectangle, clearing<scrollRectangle>>(),
+};
+const OperationList scrollingOperations{operations};
+
+}  // namespace
+}  // namespace lumenfold

@@ -1,0 +1,271 @@
+// The standard drawing procedures. Each tells open recordings and pictures of the shape, then draws
+// it, on the screen once for every device that it touches.
+
+#include <lumenfold/memory.h>
+#include <lumenfold/shapes.h>
+
+#include <algorithm>
+
+#include "blit/family_table.h"
+#include "blit/shape_families.h"
+#include "drawing/colors.h"
+#include "drawing/devices.h"
+#include "drawing/mapping.h"
+#include "drawing/picture_hooks.h"
+#include "drawing/polygons.h"
+#include "drawing/ports.h"
+#include "drawing/region_lines.h"
+#include "drawing/region_recording.h"
+#include "drawing/region_sets.h"
+#include "drawing/scratch.h"
+#include "frame/operations.h"
+
+namespace lumenfold {
+namespace {
+
+// ---- Devices -----------------------------------------------------------------------------------
+
+/// Every device finds pen and highlight mode as the first one did.
+template <typename Draw>
+void drawOnScreens(DrawingPort& port, const Rectangle& shape, Draw draw) {
+  const std::uint8_t highlightFlags = globals().highlightModeFlags;
+  const PointVH pen = port.penLocation;
+  const std::uint16_t fraction = port.isColor() ? port.color.penFraction : 0;
+  const Rectangle& bounds = pixelsOf(port)->bounds;
+  const Rectangle globalShape = offset(shape, -bounds.left, -bounds.top);
+  std::uint32_t seed = (*mapOf(globals().mainDevice).colorTable)->seed;
+  bool isFirst = true;
+  for (GraphicsDevice** device = globals().deviceList; device; device = (*device)->next) {
+    if (!hasFlag(**device, deviceFlag::screen) ||
+        isEmpty(intersection((*device)->rect, globalShape)))
+      continue;
+    setThreadCurrentDevice(device);
+    if (!std::exchange(isFirst, false)) {
+      globals().highlightModeFlags = highlightFlags;
+      port.penLocation = pen;
+      if (port.isColor()) port.color.penFraction = fraction;
+    }
+    if (const std::uint32_t own = (*mapOf(device).colorTable)->seed; own != seed) {
+      refreshPortColors(port);
+      seed = own;
+    }
+    draw();
+  }
+}
+
+/// The shape rectangle tells which screens are touched.
+template <typename Draw>
+void drawOnDevices(DrawingPort& port, const Rectangle& shape, Draw draw) {
+  constexpr std::uint8_t highlightUsedUp = 0x80;  // one shape per request for it
+  const ScratchScope scratch;
+  const DrawingColorsScope colors(port);
+  GraphicsDevice** const first = globals().deviceList;
+  const bool onScreen = pixelsOf(port)->base == globals().screenBase;
+  if (onScreen && first && (*first)->next) {
+    drawOnScreens(port, shape, draw);
+  } else {
+    if (onScreen && first) setThreadCurrentDevice(first);
+    draw();
+  }
+  globals().highlightModeFlags |= highlightUsedUp;
+}
+
+// ---- On one device -----------------------------------------------------------------------------
+
+void fill(ShapeVerb verb, const Rectangle& rect, ScanRegion** mask = nullptr) {
+  EngineContext context;
+  if (!prepareShapeContext(context, verb, rect, mask, chooseShapePattern)) return;
+  context.dstRect = context.clipRect;
+  if (prepareFillPattern(context) != noError) return;
+  if (context.regionKind != 0) {
+    setupMaskedPatternFill(context);
+  } else {
+    setupPatternFill(context);
+  }
+  runEngineFinish(context.finishArgument);
+}
+
+/// Four bands as wide as the pen; a rectangle that they would cover is painted whole.
+void drawRectangle(ShapeVerb verb, const Rectangle& r) {
+  const PointVH pen = currentPort()->penSize;
+  if (verb != frameShape) return fill(verb, r);
+  if (heightOf(r) <= 2 * pen.v || widthOf(r) <= 2 * pen.h) return fill(paintShape, r);
+  const auto top = static_cast<std::int16_t>(r.top + pen.v);
+  const auto bottom = static_cast<std::int16_t>(r.bottom - pen.v);
+  const auto left = static_cast<std::int16_t>(r.left + pen.h);
+  const auto right = static_cast<std::int16_t>(r.right - pen.h);
+  fill(frameShape, {r.top, r.left, top, r.right});
+  fill(frameShape, {bottom, r.left, r.bottom, r.right});
+  fill(frameShape, {top, r.left, bottom, left});
+  fill(frameShape, {top, right, bottom, r.right});
+}
+
+void framePolygon(DrawingPort& port, Polygon** polygon) {
+  const std::uint8_t highlightFlags = globals().highlightModeFlags;
+  const std::size_t count = pointsOf(polygon).size();
+  for (std::size_t i = 1; i < count; ++i) {
+    const PointVH from = pointsOf(polygon)[i - 1], to = pointsOf(polygon)[i];
+    setupLineDraw(from, to);
+    globals().highlightModeFlags = highlightFlags;
+    port.penLocation = to;
+  }
+}
+
+// ---- The procedures ----------------------------------------------------------------------------
+
+ShapeVerb verbOf(std::uint8_t verb) { return static_cast<ShapeVerb>(verb); }
+
+/// A frame becomes part of the region that the port records.
+bool recordsRegion(const DrawingPort& port, std::uint8_t verb) {
+  return verb == frameShape && port.regionRecording;
+}
+
+void recordInPicture(RectangularShape shape, std::uint8_t verb, const Rectangle& rect,
+                     std::int16_t first = 0, std::int16_t second = 0) {
+  if (pictureHooks.recordRectangularShape)
+    pictureHooks.recordRectangularShape(shape, verbOf(verb), rect, first, second);
+}
+
+void defaultRectProc(std::uint8_t verb, const Rectangle* given) {
+  DrawingPort& port = *currentPort();
+  const Rectangle rect = *given;
+  if (recordsRegion(port, verb)) recordRectInRegion(rect);
+  recordInPicture(RectangularShape::rectangle, verb, rect);
+  if (port.penVisibility < 0) return;
+  drawOnDevices(port, rect, [&] { drawRectangle(verbOf(verb), rect); });
+}
+
+void defaultRoundRectProc(std::uint8_t verb, const Rectangle* given, std::int16_t givenWidth,
+                          std::int16_t givenHeight) {
+  DrawingPort& port = *currentPort();
+  const Rectangle rect = *given;
+  const int width = std::max(0, std::min<int>(givenWidth, widthOf(rect)));
+  const int height = std::max(0, std::min<int>(givenHeight, heightOf(rect)));
+  if (recordsRegion(port, verb)) recordOvalOutlineInRegion(rect, width, height);
+  recordInPicture(RectangularShape::roundRectangle, verb, rect, static_cast<std::int16_t>(width),
+                  static_cast<std::int16_t>(height));
+  if (port.penVisibility < 0) return;
+  drawOnDevices(port, rect, [&] {
+    if (width == 0 || height == 0) return drawRectangle(verbOf(verb), rect);
+    drawOvalShapeSpans(verbOf(verb), rect, width, height, 0, 360);
+  });
+}
+
+void defaultOvalProc(std::uint8_t verb, const Rectangle* given) {
+  DrawingPort& port = *currentPort();
+  const Rectangle rect = *given;
+  if (recordsRegion(port, verb)) recordOvalOutlineInRegion(rect, widthOf(rect), heightOf(rect));
+  recordInPicture(RectangularShape::oval, verb, rect);
+  if (port.penVisibility < 0 || isEmpty(rect)) return;
+  drawOnDevices(port, rect, [&] {
+    drawOvalShapeSpans(verbOf(verb), rect, widthOf(rect), heightOf(rect), 0, 360);
+  });
+}
+
+void defaultArcProc(std::uint8_t verb, const Rectangle* given, std::int16_t startAngle,
+                    std::int16_t arcAngle) {
+  DrawingPort& port = *currentPort();
+  const Rectangle rect = *given;
+  recordInPicture(RectangularShape::arc, verb, rect, startAngle, arcAngle);
+  if (port.penVisibility < 0 || arcAngle == 0 || isEmpty(rect)) return;
+  const int first = arcAngle < 0 ? startAngle + arcAngle : startAngle;
+  const int start = first < 0 ? 360 - -first % 360 : first % 360;
+  drawOnDevices(port, rect, [&] {
+    drawOvalShapeSpans(verbOf(verb), rect, widthOf(rect), heightOf(rect), start,
+                       std::abs(int{arcAngle}));
+  });
+}
+
+/// Four points, or five with the last at the first one's place, round a rectangle.
+bool isRectangle(std::span<const PointVH> p) {
+  if (p.size() != 4 && !(p.size() == 5 && p[4] == p[0])) return false;
+  const auto goesRound = [p](auto first, auto second) {
+    return p[0].*first == p[1].*first && p[1].*second == p[2].*second &&
+           p[2].*first == p[3].*first && p[3].*second == p[0].*second;
+  };
+  return goesRound(&PointVH::h, &PointVH::v) || goesRound(&PointVH::v, &PointVH::h);
+}
+
+void addToOpenPolygon(Polygon** polygon) {
+  const std::size_t count = pointsOf(polygon).size();
+  if (count == 0) return;
+  const PointVH first = pointsOf(polygon)[0];
+  MovePenTo(first.h, first.v);
+  for (std::size_t i = 1; i < count; ++i) recordPolygonPoint(pointsOf(polygon)[i]);
+}
+
+void defaultPolygonProc(std::uint8_t verb, Polygon** polygon) {
+  DrawingPort& port = *currentPort();
+  if (!polygon || !*polygon) return setDrawingError(nullPolygonError);
+  const Rectangle box = (*polygon)->box;
+  if (verb == frameShape && port.polygonRecording) addToOpenPolygon(polygon);
+  if (recordsRegion(port, verb)) recordPolygonInRegion(polygon);
+  if (pictureHooks.recordPolygon) pictureHooks.recordPolygon(verbOf(verb), polygon);
+  if (port.penVisibility < 0) return;
+  if (verb == frameShape) {
+    const Rectangle covered = penStrokeRectangle({box.top, box.left}, {box.bottom, box.right});
+    drawOnDevices(port, covered, [&] { framePolygon(port, polygon); });
+  } else {
+    drawOnDevices(port, box, [&] {
+      if (isRectangle(pointsOf(polygon))) return fill(verbOf(verb), box);
+      drawPolygonSpans(verbOf(verb), polygon);
+    });
+  }
+}
+
+void drawRegion(DrawingPort& port, ShapeVerb verb, ScanRegion** region) {
+  const Rectangle box = (*region)->box;
+  drawOnDevices(port, box, [&] { fill(verb, box, region); });
+}
+
+/// What lies within a pen's size of the region's edge.
+bool makeFrame(ScanRegion** region, PointVH pen, ScanRegion** frame) {
+  if (copyRegionContents(region, frame) != noError) return false;
+  InsetRegion(frame, pen.h, pen.v);
+  if (drawingError() != noError) return false;
+  regionSetOperation(RegionOperation::difference, region, frame, frame);
+  return drawingError() == noError;
+}
+
+void defaultRegionProc(std::uint8_t verb, ScanRegion** region) {
+  DrawingPort& port = *currentPort();
+  if (isMissing(region)) return;
+  if (recordsRegion(port, verb)) recordRegionInRegion(region);
+  if (pictureHooks.recordRegion) pictureHooks.recordRegion(verbOf(verb), region);
+  if (port.penVisibility < 0) return;
+  if (verb != frameShape) return drawRegion(port, verbOf(verb), region);
+  ScanRegion** const frame = NewEmptyRegion();
+  if (!frame) return;
+  if (makeFrame(region, port.penSize, frame)) drawRegion(port, paintShape, frame);
+  DestroyHandle(asHandle(frame));
+}
+
+void defaultLineProc(PointVH end) {
+  constexpr std::uint16_t penInPixelCentre = 0x8000;
+  DrawingPort& port = *currentPort();
+  const PointVH start = port.penLocation;
+  if (port.polygonRecording) {
+    recordPolygonPoint(end);
+  } else if (port.regionRecording) {
+    recordLineInRegion(start, end);
+  }
+  if (pictureHooks.recordLine) pictureHooks.recordLine(end);
+  if (port.penVisibility >= 0)
+    drawOnDevices(port, penStrokeRectangle(start, end), [&] { setupLineDraw(start, end); });
+  port.penLocation = end;
+  if (port.isColor()) port.color.penFraction = penInPixelCentre;
+}
+
+constexpr Implementation operations[] = {
+    implements<DefaultLineProc, clearing<defaultLineProc>>(),
+    implements<DefaultRectProc, clearing<defaultRectProc>>(),
+    implements<DefaultRoundRectProc, clearing<defaultRoundRectProc>>(),
+    implements<DefaultOvalProc, clearing<defaultOvalProc>>(),
+    implements<DefaultArcProc, clearing<defaultArcProc>>(),
+    implements<DefaultPolygonProc, clearing<defaultPolygonProc>>(),
+    implements<DefaultRegionProc, clearing<defaultRegionProc>>(),
+};
+const OperationList shapeProcedureOperations{operations};
+
+}  // namespace
+}  // namespace lumenfold
