@@ -2,6 +2,7 @@
 
 #include <lumenfold/lumenfold.h>
 
+#include <atomic>
 #include <cstdio>
 
 using namespace lumenfold;
@@ -11,6 +12,22 @@ static void showMemory() {
   std::printf("memory    a handle of %d bytes, %d bytes free\n", GetHandleLength(block),
               GetFreeMemoryBytes());
   DestroyHandle(block);
+}
+
+static void showTime() {
+  std::uint32_t seconds = 0;
+  GetLocalSecondsSince1904(&seconds);
+  CalendarDate date;
+  SecondsToDate(seconds, &date);
+
+  static std::atomic<std::uint32_t> rang;
+  TimerTask alarm = {.procedure = [](TimerTask*) { rang = GetTickCount60(); }};
+  InstallTimerTask(&alarm);
+  const std::uint32_t start = GetTickCount60();
+  PrimeTimerTask(&alarm, 50);  // milliseconds
+  while (rang == 0) DelayTicks(1, nullptr);
+  std::printf("time      %d-%02d-%02d %02d:%02d, a timer of 50 ms ran after %u ticks\n", date.year,
+              date.month, date.day, date.hour, date.minute, rang - start);
 }
 
 static void showNumbers() {
@@ -46,6 +63,7 @@ int main() {
   }
   showCapabilities();
   showMemory();
+  showTime();
   showNumbers();
   showMatrices();
   LibraryTerminate();

@@ -31,8 +31,12 @@ auto find(std::uint32_t id) {
 
 std::int32_t registerInterruptThread(std::uint32_t id, void*) {
   const std::lock_guard lock(tableMutex);
-  std::erase_if(table, [](const InterruptThread& each) { return !each.lives(); });
-  if (find(id) != table.end()) return 0;
+  const auto hasEnded = [](const InterruptThread& each) { return !each.lives(); };
+  if (const auto place = find(id); place != table.end()) {
+    if (!hasEnded(*place)) return 0;
+    table.erase(place);
+  }
+  if (table.size() == mostInterruptThreads) std::erase_if(table, hasEnded);
   const std::uint64_t birth = platform::threadBirth(id);
   if (birth == 0 || table.size() == mostInterruptThreads) return -1;
   table.push_back({id, birth});

@@ -604,8 +604,8 @@ std::int32_t compactAndGetFreeBytes(std::int32_t* grow) {
 }
 
 void getReclaimableBytes(std::int32_t* total, std::int32_t* contiguous) {
-  const std::int64_t bytes = freeBytes() + (manager ? manager->purgeable : 0);
-  const auto answer = static_cast<std::int32_t>(std::min(bytes, largestBlock));
+  const std::int64_t bytes = manager ? manager->purgeable + manager->budget - manager->inUse : 0;
+  const auto answer = static_cast<std::int32_t>(std::clamp<std::int64_t>(bytes, 0, largestBlock));
   if (total) *total = answer;
   if (contiguous) *contiguous = answer;
   report(noError);
@@ -732,8 +732,9 @@ void startMemoryManager() {
 
 void stopMemoryManager() {
   if (!manager) return;
-  purge(purgeEverything);
+  PurgeHandles(purgeEverything);
   for (const CleanupEntry& each : std::vector(manager->cleanups)) each.procedure(0, -1);
+  const HeapMutexScope heap;
   while (manager->newest) releaseRecord(*manager->newest);
   manager.reset();
 }

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "frame/memory.h"
+#include "platform/desktop.h"
 
 using namespace lumenfold;
 
@@ -26,6 +27,25 @@ TEST(Startup, CallsNest) {
   LibraryTerminate();
   EXPECT_EQ(LibraryInitialize(0), 0);
   EXPECT_EQ(drawThroughGdiOnly, 0);
+}
+
+TEST(Startup, StopsWhatAFailedStartLeftRunning) {
+  LibraryTerminate();
+  platform::desktop::setMode({.bitsPerPixel = 2});  // no drawing on such a screen
+  const std::int16_t error = LibraryInitialize(0);
+  EXPECT_LT(error, 0);
+  const Handle early = AllocateHandle(10);
+  EXPECT_NE(early, nullptr);
+  platform::desktop::setMode({});
+  EXPECT_EQ(LibraryInitialize(0), 0);  // takes the rest of the failed start down first
+  EXPECT_EQ(LibraryTerminate(), 0);
+
+  platform::desktop::setMode({.bitsPerPixel = 2});
+  EXPECT_EQ(LibraryInitialize(0), error);
+  EXPECT_EQ(LibraryTerminate(), 0);
+  EXPECT_EQ(AllocateHandle(10), nullptr);
+  platform::desktop::setMode({});
+  EXPECT_EQ(LibraryInitialize(0), 0);
 }
 
 TEST(Startup, MemoryTellsItsUsersWhenItGoes) {
