@@ -1,5 +1,6 @@
 // Windows paths outside, host paths inside.
 
+#include <dirent.h>
 #include <strings.h>
 #include <sys/stat.h>
 
@@ -24,16 +25,18 @@ bool exists(const std::string& path) {
 }
 
 /// The name in a folder that differs from the wanted one in case only; of several the first in
-/// alphabetical order, so that the answer does not depend on the disk.
+/// alphabetical order, so that the answer does not depend on the disk. Looking for a file's
+/// resource fork comes here for each place where it might be, so this copies nothing but what it
+/// finds.
 std::string findName(const std::string& folder, const std::string& name) {
   std::string found;
-  std::error_code error;
-  for (std::filesystem::directory_iterator each(folder.empty() ? "." : folder, error), end;
-       !error && each != end; each.increment(error)) {
-    std::string candidate = each->path().filename().string();
-    if (::strcasecmp(candidate.c_str(), name.c_str()) != 0) continue;
-    if (found.empty() || candidate < found) found = std::move(candidate);
+  DIR* names = ::opendir(folder.empty() ? "." : folder.c_str());
+  if (!names) return found;
+  while (const dirent* each = ::readdir(names)) {
+    if (::strcasecmp(each->d_name, name.c_str()) != 0) continue;
+    if (found.empty() || each->d_name < found) found = each->d_name;
   }
+  ::closedir(names);
   return found;
 }
 
