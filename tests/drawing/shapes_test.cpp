@@ -1,10 +1,13 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 
+#include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <string>
+#include <utility>
 #include <vector>
+
+#include "blit/family_table.h"
 
 using namespace lumenfold;
 
@@ -189,6 +192,153 @@ TEST_F(Shapes, GoThroughThePortsProcedures) {
   EXPECT_EQ(seen, (std::vector<int>{invertShape, 8, 1, 2}));
   DrawLineTo(5, 6);
   EXPECT_EQ(port_.penLocation, (PointVH{6, 5}));
+}
+
+// ---- Pixels ------------------------------------------------------------------------------------
+
+namespace {
+
+void drawShape(int kind, void (*rectangle)(const Rectangle*), void (*oval)(const Rectangle*),
+               void (*rounded)(const Rectangle*, std::int16_t, std::int16_t),
+               void (*polygon)(Polygon**), Polygon** star) {
+  const Rectangle rect{1, 3, 15, 30};
+  if (kind == 0) rectangle(&rect);
+  if (kind == 1) oval(&rect);
+  if (kind == 2) rounded(&rect, 9, 40);
+  if (kind == 3) polygon(star);
+}
+
+}  // namespace
+
+TEST_F(Shapes, PaintThePixelsOfTheirRecordedRegions) {
+  Polygon** const star = OpenPolygon();
+  MovePenTo(15, 1);
+  for (const auto& [h, v] : {std::pair{25, 14}, {2, 5}, {29, 6}, {4, 15}, {15, 1}})
+    DrawLineTo(static_cast<std::int16_t>(h), static_cast<std::int16_t>(v));
+  ClosePolygon();
+  const Region region;
+  for (int kind = 0; kind < 4; ++kind) {
+    StartRegionRecording();
+    drawShape(kind, FrameRectangle, FrameOvalShape, FrameRoundRectangle, FramePolygon, star);
+    StopRegionRecording(region);
+    EraseRectangle(&bitmap_.bounds);
+    drawShape(kind, PaintRectangle, PaintOvalShape, PaintRoundRectangle, PaintPolygon, star);
+    const std::vector<std::uint8_t> painted(std::begin(pixels_), std::end(pixels_));
+    int count = 0;
+    for (std::int16_t v = 0; v < 16; ++v) {
+      for (std::int16_t h = 0; h < 32; ++h) {
+        EXPECT_EQ(has(h, v), PointInRegion({v, h}, region) != 0) << kind << ": " << h << ' ' << v;
+        count += has(h, v);
+      }
+    }
+    EXPECT_GT(count, 60);
+    EraseRectangle(&bitmap_.bounds);
+    PaintRegion(region);
+    EXPECT_TRUE(std::equal(painted.begin(), painted.end(), pixels_));
+    InvertRegion(region);
+    EXPECT_EQ(std::count(std::begin(pixels_), std::end(pixels_), 0), 64);
+  }
+  DisposePolygon(star);
+}
+
+TEST_F(Shapes, HaveFramesAsWideAsThePen) {
+  const Rectangle rect{2, 3, 14, 29};
+  const Region region;
+  SetRegionToRect(region, &rect);
+  for (const PointVH pen : {PointVH{1, 1}, {1, 4}, {3, 2}, {6, 1}, {9, 9}}) {
+    SetPenSize(pen.h, pen.v);
+    const auto expectFrame = [&] {
+      for (int v = 0; v < 16; ++v)
+        for (int h = 0; h < 32; ++h)
+          EXPECT_EQ(has(h, v),
+                    v >= 2 && v < 14 && h >= 3 && h < 29 &&
+                        (v < 2 + pen.v || v >= 14 - pen.v || h < 3 + pen.h || h >= 29 - pen.h));
+    };
+    EraseRectangle(&bitmap_.bounds);
+    SetPenMode(patternXor);  // shows what is drawn twice
+    FrameRectangle(&rect);
+    expectFrame();
+    EraseRectangle(&bitmap_.bounds);
+    FrameRegion(region);
+    expectFrame();
+  }
+}
+
+TEST_F(Shapes, DrawRectangularPolygonsAsRectangles) {
+  const Rectangle rect{2, 3, 9, 20};
+  Polygon** const polygon = OpenPolygon();
+  MovePenTo(3, 2);
+  for (const auto& [h, v] : {std::pair{20, 2}, {20, 9}, {3, 9}, {3, 2}})
+    DrawLineTo(static_cast<std::int16_t>(h), static_cast<std::int16_t>(v));
+  ClosePolygon();
+  PaintRectangle(&rect);
+  SetPenMode(patternXor);
+  PaintPolygon(polygon);
+  EXPECT_EQ(std::count(std::begin(pixels_), std::end(pixels_), 0), 64);
+  DisposePolygon(polygon);
+}
+
+TEST_F(Shapes, Scroll) {
+  for (std::size_t i = 0; i < sizeof pixels_; ++i)
+    pixels_[i] = static_cast<std::uint8_t>(i * 73 + i / 5);
+  const std::vector<std::uint8_t> before(std::begin(pixels_), std::end(pixels_));
+  const auto had = [&before](int h, int v) { return (before[v * 4 + h / 8] & 0x80 >> h % 8) != 0; };
+  const Rectangle rect{1, 2, 15, 30}, visible{0, 0, 16, 25};
+  SetRegionToRect(port_.visibleRegion, &visible);
+  const Region update;
+  ScrollRectangle(&rect, 0, 0, update);
+  EXPECT_TRUE(RegionIsEmpty(update));
+  ScrollRectangle(&rect, 5, -3, update);
+  for (std::int16_t v = 0; v < 16; ++v) {
+    for (std::int16_t h = 0; h < 32; ++h) {
+      const bool inside = v >= 1 && v < 15 && h >= 2 && h < 25;
+      const bool uncovered = inside && (v >= 12 || h < 7);
+      EXPECT_EQ(PointInRegion({v, h}, update) != 0, uncovered);
+      EXPECT_EQ(has(h, v), !uncovered && (inside ? had(h - 5, v + 3) : had(h, v))) << h << ' ' << v;
+    }
+  }
+}
+
+TEST(ScreenShapes, AreDrawnOnceForEachScreenThatTheyTouch) {
+  using Seen = std::vector<std::pair<GraphicsDevice**, PointVH>>;
+  static Seen seen;
+  seen.clear();
+  // A second screen that shows the right end of the first
+  GraphicsDevice** const main = GetMainScreenDevice();
+  GraphicsDevice** const second = NewGraphicsDevice(0, -1);
+  PixelMap &screen = **(*main)->map, &other = **(*second)->map;
+  const PixelMap own = other;
+  other = screen;
+  other.colorTable = own.colorTable;
+  other.link = own.link;
+  const auto right = static_cast<std::int16_t>((*main)->rect.right - 100);
+  (*second)->rect = (*main)->rect;
+  (*second)->rect.left = right;
+  SetDeviceFlag(second, deviceFlag::screen, 1);
+  (*main)->next = second;
+
+  DrawingPort* before;
+  GetCurrentPort(&before);
+  DrawingPort port{};
+  InitializeColorDrawingPort(&port);
+  const EngineChooser watch = [](EngineContext& context) -> std::uint32_t {
+    seen.push_back({GetCurrentDevice(), context.port->penLocation});
+    return 0;
+  };
+  EngineControlBlock block{{reinterpret_cast<Word>(watch), 0, lineFamily}};
+  engineFamilyControl(EngineControl::installChooser, &block);
+  MovePenTo(5, 5);
+  DrawLineTo(static_cast<std::int16_t>(right - 10), 20);
+  DrawLineTo(static_cast<std::int16_t>(right + 10), 30);
+  const PointVH start{20, static_cast<std::int16_t>(right - 10)};
+  EXPECT_EQ(seen, (Seen{{main, {5, 5}}, {main, start}, {second, start}}));
+  block = {{reinterpret_cast<Word>(watch), 0, lineFamily}};
+  engineFamilyControl(EngineControl::removeChooser, &block);
+
+  (*main)->next = nullptr;
+  DisposeGraphicsDevice(second);
+  ReleaseColorDrawingPort(&port);
+  SetCurrentPort(before);
 }
 
 // ---- Areas -------------------------------------------------------------------------------------
