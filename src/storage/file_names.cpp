@@ -203,13 +203,6 @@ static ErrorCode makeFileSpec(std::int16_t volume, std::int32_t directory, Const
   return error;
 }
 
-ErrorCode fileSpecFromPath(const char* path, FileSpec* out) {
-  const std::string_view text = path;
-  if (text.size() > longestPath) return pathTooLongError;
-  *out = FileSpec(text);
-  return noError;
-}
-
 // ---- Access ------------------------------------------------------------------------------------
 
 static ErrorCode testCreationIn(const std::string& item) {

@@ -16,7 +16,7 @@ void stopFileManager();
 /// Gives an open fork new contents as a whole: they are written to a file aside, which takes the
 /// fork file's place last. Until then the fork is as it was; after a failure it stays so. The
 /// fork's other opens see the new contents too.
-/// notWritable: fileLockedError; a fork inside another file: forkNotWritableError.
+/// Errors: those of testForkWritable, or why the disk refused.
 ErrorCode replaceFork(FileReference fork, std::span<const std::uint8_t> contents);
 
 /// Whether an open fork could be written: noError, fileLockedError (opened for reading),
@@ -28,8 +28,7 @@ ErrorCode testForkWritable(FileReference fork);
 /// OpenFileSpecResourceFork answers the number for the path.
 FileReference deferFork(std::string_view path);
 
-/// Creates the file that holds the resource fork of a data file, by the convention that the file
-/// follows; fileExistsError when there is one.
+/// Creates an empty resource fork for a file that has none; fileExistsError when it has one.
 ErrorCode createResourceForkFile(std::string_view dataPath);
 
 /// Whether both references are one open, or opens of one fork.
@@ -37,8 +36,5 @@ bool isSameOpenFork(FileReference a, FileReference b);
 
 /// Lengthens a fork by a count; answers in it what was achieved.
 ErrorCode allocateFileSpace(FileReference fork, std::int32_t* count);
-
-/// A specification of a path, of at most 255 characters.
-ErrorCode fileSpecFromPath(const char* path, FileSpec* out);
 
 }  // namespace lumenfold
