@@ -5,6 +5,8 @@
 
 #include <string_view>
 
+#include "frame/text.h"
+
 namespace lumenfold {
 
 /// Fills the catalog form of a block from its name.
@@ -14,9 +16,5 @@ ErrorCode readFileInformation(std::string_view path, FileInformation* out);
 ErrorCode createDataFile(std::string_view path);
 ErrorCode deleteWithFork(std::string_view path);
 ErrorCode renameWithFork(std::string_view path, std::string_view newPath);
-
-inline std::string_view textOf(ConstCountedText text) {
-  return {reinterpret_cast<const char*>(text + 1), text[0]};
-}
 
 }  // namespace lumenfold

@@ -19,6 +19,9 @@ constexpr ResourceFileRef noFile = -1, libraryFile = 0, reservedFile = 2;
 
 std::unique_ptr<ResourceMap> topMap;
 
+/// The library's own file once more, as one that clients may select and close.
+ResourceFileRef moduleFile = noFile;
+
 /// The resources that handles belong to.
 std::unordered_map<Handle, ResourceRecord*> resourcesByHandle;
 
@@ -69,7 +72,7 @@ FileSpec makeSpec(std::int16_t volume, std::int32_t directory, ConstCountedText 
   FileSpec spec;
   spec.volume = volume;
   spec.directory = directory;
-  if (name) std::memcpy(spec.name, name, name[0] + std::size_t{1});
+  spec.setPath(nameOf(name));
   return spec;
 }
 
@@ -279,15 +282,18 @@ void startResourceManager() {
   LibraryGlobalBlock& block = globals();
   block.resourceLoad = 1;
   block.systemResourceFile = block.currentResourceFile = noFile;
-  FileSpec library(platform::GetModuleFileNameA(platform::libraryModule()));
+  const FileSpec library(platform::GetModuleFileNameA(platform::libraryModule()));
   block.systemResourceFile = openFile(library, FilePermission::read);
-  if (block.systemResourceFile == noFile)
+  moduleFile = openFile(library, FilePermission::whatIsAllowed);
+  if (moduleFile == noFile)
     std::fprintf(stderr,
                  "Lumenfold: %.*s holds no resources (error %d). Stripping the library removes "
                  "them: install it without --strip.\n",
                  library.name[0], reinterpret_cast<const char*>(library.name + 1),
                  block.resourceError);
 }
+
+ResourceFileRef moduleResourceFile() { return moduleFile; }
 
 void stopResourceManager() {
   for (ResourceMap& map : ResourceMaps::fromTop(ResourceScope::chain))

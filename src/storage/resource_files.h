@@ -6,12 +6,17 @@
 #include <span>
 #include <string_view>
 
+#include "frame/text.h"
 #include "storage/resource_map.h"
 
 namespace lumenfold {
 
 void startResourceManager();
 void stopResourceManager();
+
+/// The library's own file as an ordinary open one, current after start-up; -1 when it holds no
+/// resources.
+ResourceFileRef moduleResourceFile();
 
 /// Where an operation looks: through the chain, or in the current file alone.
 enum class ResourceScope { chain, currentFile };
@@ -62,6 +67,16 @@ Result answerResource(ErrorCode error, Result result) {
   reportResourceError(error);
   return result;
 }
+
+/// Runs a routine on the resource that a handle holds; its answer is the operation's result.
+template <typename Use>
+void withResource(Handle handle, Use use) {
+  ResourceRecord* record = resourceOfHandle(handle);
+  reportResourceError(record ? use(*record) : resourceNotFoundError);
+}
+
+/// A resource's or file's name as callers give it; null is none.
+inline std::string_view nameOf(ConstCountedText name) { return name ? textOf(name) : ""; }
 
 // ---- Stored data -------------------------------------------------------------------------------
 

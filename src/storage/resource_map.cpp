@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "frame/text.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold {
@@ -12,13 +13,6 @@ constexpr std::size_t typeListOffset = 28, firstType = 30, typeSize = 8, recordS
 constexpr std::uint16_t noName = 0xFFFF;
 constexpr std::uint8_t marksOfChange = 64 | 32, changed = 2;
 constexpr std::uint8_t memoryMarks = 16 | 8 | 4 | 2;  // of the second attribute byte
-
-char upperCase(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
-
-bool equalsIgnoringCase(std::string_view a, std::string_view b) {
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(),
-                    [](char x, char y) { return upperCase(x) == upperCase(y); });
-}
 
 /// Names by their stored offset, so that resources that share one go on doing so.
 class StoredNames {

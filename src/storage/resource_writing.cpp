@@ -17,11 +17,6 @@ namespace {
 constexpr std::size_t lengthSize = 4;  // of the length in front of an item
 constexpr std::uint8_t marksOfChange = resourceFileChanged | resourceFileNeedsCompaction;
 
-std::string_view viewOf(ConstCountedText text) {
-  if (!text) return {};
-  return {reinterpret_cast<const char*>(text + 1), text[0]};
-}
-
 // ---- Room --------------------------------------------------------------------------------------
 
 /// Whether a file may be changed, and its fork become longer by so much.
@@ -127,12 +122,27 @@ ErrorCode readBeginning(const ResourceMap& map, std::vector<std::uint8_t>* out) 
 
 struct MovedItem {
   ResourceRecord* record;
-  std::int64_t item;  // where it will be, and after that where it was
+  std::int64_t item;  // where it is in the new fork
 };
 
-void exchangeItems(std::vector<MovedItem>& moved) {
-  for (MovedItem& each : moved) std::swap(each.record->item, each.item);
-}
+/// Lets the records tell where their items are in the new fork. Unless that fork comes to be, they
+/// go back to the old one.
+class NewPlaces {
+ public:
+  explicit NewPlaces(std::vector<MovedItem>& moved) : moved_(moved) { exchange(); }
+  ~NewPlaces() {
+    if (!kept_) exchange();
+  }
+  NewPlaces(const NewPlaces&) = delete;
+  void keep() { kept_ = true; }
+
+ private:
+  void exchange() {
+    for (MovedItem& each : moved_) std::swap(each.record->item, each.item);
+  }
+  std::vector<MovedItem>& moved_;
+  bool kept_ = false;
+};
 
 /// Adds every item to the new fork, in the order of the old one, the new ones last.
 ErrorCode collectItems(const ResourceMap& map, ResourceForkBuilder& fork,
@@ -174,11 +184,9 @@ ErrorCode updateResourceMap(ResourceMap& map) {
   std::vector<MovedItem> moved;
   if (const ErrorCode error = collectItems(map, fork, &moved)) return error;
 
-  exchangeItems(moved);
-  if (const ErrorCode error = replaceFork(map.file, fork.finish(map))) {
-    exchangeItems(moved);
-    return error;
-  }
+  NewPlaces places(moved);
+  if (const ErrorCode error = replaceFork(map.file, fork.finish(map))) return error;
+  places.keep();
   map.header = fork.header();
   map.attributes &= ~marksOfChange;
   map.forEach(markWritten);
@@ -258,14 +266,7 @@ ErrorCode addToCurrentFile(Handle handle, FourCharacterCode type, std::int16_t i
 }
 
 void addResource(Handle handle, FourCharacterCode type, std::int16_t id, ConstCountedText name) {
-  reportResourceError(addToCurrentFile(handle, type, id, viewOf(name)));
-}
-
-/// Runs a routine on the resource that a handle holds; its answer is the operation's result.
-template <typename Use>
-void withResource(Handle handle, Use use) {
-  ResourceRecord* record = resourceOfHandle(handle);
-  reportResourceError(record ? use(*record) : resourceNotFoundError);
+  reportResourceError(addToCurrentFile(handle, type, id, nameOf(name)));
 }
 
 void removeResource(Handle handle) {
@@ -284,7 +285,7 @@ void setIdAndName(Handle handle, std::int16_t id, ConstCountedText name) {
   withResource(handle, [&](ResourceRecord& record) {
     if (record.attributes & resourceProtected) return resourceProtectedError;
     if (const ErrorCode error = testGrowth(*record.map, 0)) return error;
-    if (!record.map->rename(&record, id, viewOf(name))) return resourceNotAddedError;
+    if (!record.map->rename(&record, id, nameOf(name))) return resourceNotAddedError;
     record.map->attributes |= resourceFileChanged;
     return noError;
   });

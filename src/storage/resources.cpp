@@ -14,16 +14,6 @@ namespace {
 
 using Scope = ResourceScope;
 
-std::string_view viewOf(ConstCountedText text) {
-  if (!text) return {};
-  return {reinterpret_cast<const char*>(text + 1), text[0]};
-}
-
-void copyText(std::string_view text, CountedText out) {
-  out[0] = static_cast<std::uint8_t>(text.size());
-  std::copy(text.begin(), text.end(), out + 1);
-}
-
 /// The handle of a resource that was found, with its data unless the client wants none.
 Handle answerHandle(ResourceRecord& record) {
   const ErrorCode error = loadResource(record, globals().resourceLoad);
@@ -48,7 +38,7 @@ Handle loadByIdWithRetry(FourCharacterCode type, std::int16_t id) {
 template <Scope scope>
 Handle loadByName(FourCharacterCode type, ConstCountedText name) {
   for (ResourceMap& map : ResourceMaps::fromCurrentFile(scope))
-    if (ResourceRecord* record = map.find(type, viewOf(name))) return answerHandle(*record);
+    if (ResourceRecord* record = map.find(type, nameOf(name))) return answerHandle(*record);
   return answerResource(resourceNotFoundError, Handle{});
 }
 
@@ -132,19 +122,12 @@ void getIndexedString(CountedText out, std::int16_t id, std::int16_t index) {
     const auto length = in.take(1);
     text = in.take(length.empty() ? 0 : length[0]);
   }
-  if (!in.failed()) copyText({reinterpret_cast<const char*>(text.data()), text.size()}, out);
+  if (!in.failed()) storeCounted(out, {reinterpret_cast<const char*>(text.data()), text.size()});
 }
 
 Handle getPictureResource(std::int16_t id) { return LoadResourceById("PICT"_4cc, id); }
 
 // ---- Of one resource ---------------------------------------------------------------------------
-
-/// Runs a routine on the resource that a handle holds; its answer is the operation's result.
-template <typename Use>
-void withResource(Handle handle, Use use) {
-  ResourceRecord* record = resourceOfHandle(handle);
-  reportResourceError(record ? use(*record) : resourceNotFoundError);
-}
 
 ResourceFileRef homeFile(Handle handle) {
   const ResourceRecord* record = resourceOfHandle(handle);
@@ -194,7 +177,7 @@ void getIdTypeAndName(Handle handle, std::int16_t* id, FourCharacterCode* type, 
   withResource(handle, [&](const ResourceRecord& record) {
     if (id) *id = record.id;
     if (type) *type = record.type;
-    if (name) copyText(record.name ? std::string_view(record.name->text) : "", name);
+    if (name) storeCounted(name, record.name ? record.name->text : "");
     return noError;
   });
 }

@@ -7,6 +7,7 @@
 #include <map>
 
 #include "platform/files.h"
+#include "storage/resource_files.h"
 #include "support/temporary_folder.h"
 
 using namespace lumenfold;
@@ -459,4 +460,7 @@ TEST(LibraryResources, AreThereFromTheStart) {
   EXPECT_EQ(words[1], "AIFC"_4cc);
   EXPECT_EQ(ResourceHomeFileRef(types), 0);
   EXPECT_EQ(GetResourceFileAttributes(0), resourceFileReadOnly);
+  EXPECT_EQ(CountResourcesOfType("fttl"_4cc), 2);  // the file is open twice
+  SelectResourceFile(moduleResourceFile());
+  EXPECT_NE(LoadResourceByIdInCurrentFile("fttl"_4cc, -19071), types);
 }
