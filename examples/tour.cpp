@@ -4,6 +4,9 @@
 
 #include <atomic>
 #include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
 
 using namespace lumenfold;
 
@@ -56,6 +59,24 @@ static void showCapabilities() {
   std::printf("version   %d.%d\n", version >> 24, version >> 16 & 0xFF);
 }
 
+static void showResources() {
+  char folder[] = "/tmp/lumenfold-XXXXXX";
+  const CountedString path(std::string(mkdtemp(folder)) + "/greetings");
+  CreateResourceFileByName(path);
+  ResourceFileRef file = OpenResourceFileByName(path);
+  AddResourceToCurrentFile(NewStringHandle(CountedString("Good day")), "STR "_4cc, 128,
+                           CountedString("polite"));
+  CloseResourceFile(file);  // writes it
+
+  file = OpenResourceFileByName(path);
+  const Handle greeting = LoadResourceByName("STR "_4cc, CountedString("polite"));
+  if (greeting)
+    std::printf("resources \"%.*s\" comes back from a file\n", **reinterpret_cast<char**>(greeting),
+                *reinterpret_cast<char**>(greeting) + 1);
+  CloseResourceFile(file);
+  std::filesystem::remove_all(folder);
+}
+
 int main() {
   if (const int error = LibraryInitialize(0)) {
     std::printf("The library did not start: %d\n", error);
@@ -66,6 +87,7 @@ int main() {
   showTime();
   showNumbers();
   showMatrices();
+  showResources();
   LibraryTerminate();
   return 0;
 }
