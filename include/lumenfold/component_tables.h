@@ -6,9 +6,8 @@
 //     std::int32_t showText(PointVH at, const char* text);
 //   };
 //
-//   extern "C" [[gnu::visibility("default")]] Word ShowerDispatch(const ComponentParamBlock*
-//   request,
-//                                                                 Word storage) {
+//   extern "C" [[gnu::visibility("default")]]  // the component's record names it
+//   Word ShowerDispatch(const ComponentParamBlock* request, Word storage) {
 //     using Table = ComponentSelectorTable<Shower, 0x10000,  // the component's version
 //                                          Answers<ShowText, &Shower::showText>>;
 //     return Table::answer(request, storage);

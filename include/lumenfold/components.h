@@ -150,7 +150,8 @@ inline constexpr std::int16_t registerWithoutDuplicates = 2;
 inline constexpr std::int16_t registerAfterExisting = 4;
 inline constexpr std::int16_t registerAliasesOnly = 8;  // of a resource file
 
-/// Component flag: the component is asked when it is registered from a resource, and may refuse.
+/// Component flag: the component gets RegisterRequest when it is registered from a resource. Only
+/// the answer 0 lets it stay.
 inline constexpr std::uint32_t wantsRegisterRequest = 0x80000000;
 
 /// Name, info and icon are copied; each may be null. 0 when there is no room.

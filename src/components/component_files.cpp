@@ -50,13 +50,14 @@ struct LoadedCode {
   ComponentRoutine entryPoint;
 };
 
-/// By its entry point's name, from the library itself or from the file at a path.
+/// By its entry point's name, from the library itself or from the file at a path. Loading a file
+/// runs code in it, so one without a name, such as an alias's, stays untouched.
 ErrorCode loadEntryPoint(const char* path, const char* name, LoadedCode& out) {
-  const platform::HMODULE own = platform::libraryModule();
-  const platform::HMODULE module = path ? platform::LoadLibraryA(path) : own;
+  if (!name) return componentEntryNotFoundError;
+  const platform::HMODULE module = path ? platform::LoadLibraryA(path) : platform::libraryModule();
   if (!module) return componentCodeNotLoadedError;
   const auto entryPoint =
-      name ? reinterpret_cast<ComponentRoutine>(platform::GetProcAddress(module, name)) : nullptr;
+      reinterpret_cast<ComponentRoutine>(platform::GetProcAddress(module, name));
   if (!entryPoint) {
     if (path) platform::FreeLibrary(module);
     return componentEntryNotFoundError;

@@ -61,8 +61,9 @@ Record thing(FourCharacterCode subtype, std::int32_t version = 1,
   return record;
 }
 
-Record alias(FourCharacterCode subtype, FourCharacterCode targetSubtype) {
-  return common(subtype).add("code"_4cc, targetSubtype, none, none, none);
+Record alias(FourCharacterCode subtype, FourCharacterCode targetSubtype,
+             FourCharacterCode targetType = "code"_4cc) {
+  return common(subtype).add(targetType, targetSubtype, none, none, none);
 }
 
 Word answerNothing(const ComponentParamBlock*, Word) { return 0; }
@@ -200,6 +201,9 @@ TEST_F(Registration, AnAliasOpensWhatItStandsFor) {
   EXPECT_EQ(ResolveAliasTarget(dangling), 0);
   InstanceReference instance;
   EXPECT_EQ(OpenComponentInstanceWithError(dangling, &instance), noComponentError);
+  // One that ends in another alias has no code: nobody tries to run what the file may hold.
+  const ComponentReference circular = addAlias(3, alias("   c"_4cc, "   c"_4cc, "test"_4cc));
+  EXPECT_EQ(OpenComponentInstanceWithError(circular, &instance), componentEntryNotFoundError);
   ASSERT_EQ(OpenComponentInstanceWithError(stands, &instance), noError);
   EXPECT_EQ(GetComponentOpenCount(coded), 1);
   EXPECT_EQ(UnregisterComponentEntry(coded), componentInUseError);
