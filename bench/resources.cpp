@@ -13,7 +13,7 @@ static const int started = LibraryInitialize(startWithoutSound);
 
 static void lookUpLoaded(benchmark::State& state) {
   char folder[] = "/tmp/lumenfold-XXXXXX";
-  CountedString path(std::string("C:") + mkdtemp(folder) + "/resources");
+  const CountedString path(std::string(mkdtemp(folder)) + "/resources");
   CreateResourceFileByName(path);
   const ResourceFileRef file = OpenResourceFileByName(path);
   const auto count = static_cast<std::int16_t>(state.range(0));
