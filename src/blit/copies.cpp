@@ -74,13 +74,6 @@ std::int32_t copyBytes(EngineContext& context) {
   return 0;
 }
 
-bool liesInMemory(const PixelRows& rows, const PixelMapDescriptor& map, const Rectangle& r) {
-  const WordGrid grid = map.grid();
-  const int left = grid.bitOf(r.left), right = grid.bitOf(r.right);
-  return contains(map.bounds, r) && rows.bytes(r.top - map.bounds.top, left, right) &&
-         rows.bytes(r.bottom - 1 - map.bounds.top, left, right);
-}
-
 bool isPlainCopy(const EngineContext& context) {
   return context.mode == sourceCopy && !context.colorize;
 }

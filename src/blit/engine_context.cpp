@@ -77,6 +77,13 @@ PixelRows pixelRowsOf(const PixelMapDescriptor& map) {
   return {map.base, rowBytes, byteCount, map.pixelFormat, 1 << map.depthShift};
 }
 
+bool liesInMemory(const PixelRows& rows, const PixelMapDescriptor& map, const Rectangle& r) {
+  const WordGrid grid = map.grid();
+  const int left = grid.bitOf(r.left), right = grid.bitOf(r.right);
+  return contains(map.bounds, r) && rows.bytes(r.top - map.bounds.top, left, right) &&
+         rows.bytes(r.bottom - 1 - map.bounds.top, left, right);
+}
+
 void setRowGeometry(EngineContext& context, const Rectangle& covered) {
   const WordGrid grid = context.dstMap.grid();
   const int left = grid.bitOf(covered.left), right = grid.bitOf(covered.right);

@@ -39,6 +39,8 @@ struct PixelMapDescriptor {
 PixelMapDescriptor describePixels(const BitmapRecord* any, GraphicsDevice** device = nullptr);
 /// The description must outlive them.
 PixelRows pixelRowsOf(const PixelMapDescriptor& map);
+/// Whether every pixel of a rectangle can be reached by PixelRows::bytes.
+bool liesInMemory(const PixelRows& rows, const PixelMapDescriptor& map, const Rectangle& r);
 
 /// One value for each index of up to 8 bits.
 using IndexTable = std::array<std::uint32_t, 256>;

@@ -28,9 +28,33 @@ std::int32_t fillSolid(EngineContext& context) {
   return 0;
 }
 
+/// Draws the pattern once and copies its rows on from there.
+std::int32_t repeatPattern(EngineContext& context) {
+  const Rectangle whole = context.clipRect;
+  const int period = context.pattern.rowCount(), top = context.dstMap.bounds.top;
+  context.bottomRow = std::min<int>(whole.top + period, whole.bottom);
+  fillWithPattern(context);
+  context.bottomRow = whole.bottom;
+  const WordGrid grid = context.dstMap.grid();
+  const int left = grid.bitOf(whole.left), right = grid.bitOf(whole.right);
+  const std::size_t size = context.dstPixels.byteCount(right - left);
+  for (int row = whole.top + period; row < whole.bottom; ++row) {
+    std::memcpy(context.dstPixels.bytes(row - top, left, right),
+                context.dstPixels.bytes(row - period - top, left, right), size);
+  }
+  return 0;
+}
+
 std::uint32_t choosePatternLoop(EngineContext& context) {
-  const bool oneWord = context.pattern.words.size() == 1;
-  context.loopRoutine = oneWord && context.mode == patternCopy ? fillSolid : fillWithPattern;
+  constexpr int bytePixels = 3;
+  context.loopRoutine = fillWithPattern;
+  if (context.mode == patternCopy && context.pattern.words.size() == 1) {
+    context.loopRoutine = fillSolid;
+  } else if (context.mode == patternCopy && !context.isMasked() &&
+             context.dstMap.depthShift >= bytePixels &&
+             liesInMemory(context.dstPixels, context.dstMap, context.clipRect)) {
+    context.loopRoutine = repeatPattern;
+  }
   return 1;
 }
 
@@ -57,10 +81,11 @@ const std::uint32_t* rowOf(const FillPattern& pattern, int row) {
 
 void PatternRows::words(int row, ColumnSpan span, std::uint32_t* out) {
   const std::uint32_t* const from = rowOf(pattern_, row);
-  const int first = grid_.wordOf(span.left), count = grid_.wordsEnd(span.right) - first;
-  const int period = pattern_.wordsPerRow;
-  for (int i = 0; i < std::min(period, count); ++i) out[i] = from[(first + i) % period];
-  for (int i = period; i < count; ++i) out[i] = out[i - period];
+  const int first = grid_.wordOf(span.left), period = pattern_.wordsPerRow;
+  const auto count = static_cast<std::size_t>(grid_.wordsEnd(span.right) - first);
+  std::size_t done = std::min(count, static_cast<std::size_t>(period));
+  for (std::size_t i = 0; i < done; ++i) out[i] = from[(first + static_cast<int>(i)) % period];
+  for (; done < count; done *= 2) std::copy_n(out, std::min(done, count - done), out + done);
 }
 
 PatternPainter::PatternPainter(const EngineContext& context) : context_(context) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <cwchar>
 
 #include "drawing/screen_hooks.h"
 
@@ -214,12 +215,11 @@ void PixelRows::fill(int row, int word, std::size_t count, std::uint32_t value) 
     std::uint8_t* const to = base_ + part.offset + static_cast<std::ptrdiff_t>(part.first * unit);
     const std::size_t size = (part.last - part.first) * unit;
     routines_->write(to, 1, &value);
-    if (std::all_of(to + 1, to + unit, [to](std::uint8_t byte) { return byte == *to; })) {
-      std::memset(to, *to, size);
-    } else if (unit == 4) {
-      std::uint32_t inMemory;
-      std::memcpy(&inMemory, to, 4);
-      for (std::size_t i = 4; i < size; i += 4) std::memcpy(to + i, &inMemory, 4);
+    if (unit == sizeof(wchar_t) && reinterpret_cast<std::uintptr_t>(to) % alignof(wchar_t) == 0) {
+      // The C library's own vector code: as fast as clearing memory
+      wchar_t inMemory;
+      std::memcpy(&inMemory, to, unit);
+      std::wmemset(reinterpret_cast<wchar_t*>(to), inMemory, size / unit);
     } else {
       for (std::size_t done = unit; done < size; done *= 2)
         std::memcpy(to + done, to, std::min(done, size - done));
