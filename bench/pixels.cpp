@@ -1,5 +1,5 @@
-// Copies of 1024 x 768 pixels: within a depth beside memcpy of the same rows, between depths beside
-// pixman, and through clip regions.
+// 1024 x 768 pixels: copies within a depth beside memcpy of the same rows, between depths beside
+// pixman, and through clip regions; fills beside memset.
 
 #include <benchmark/benchmark.h>
 #include <lumenfold/lumenfold.h>
@@ -60,7 +60,7 @@ template <FourCharacterCode From, FourCharacterCode To>
 void pixman(benchmark::State& state) {
   const World from(From), to(To);
   const auto formatOf = [](FourCharacterCode format) {
-    return format == pixelFormat::bgra       ? PIXMAN_x8r8g8b8
+    return format == pixelFormat::bgra        ? PIXMAN_x8r8g8b8
            : format == pixelFormat::little555 ? PIXMAN_x1r5g5b5
                                               : PIXMAN_c8;
   };
@@ -117,5 +117,34 @@ void clippedCopy(benchmark::State& state) {
   DisposeRegionHandle(region);
 }
 BENCHMARK(clippedCopy)->Arg(64)->Arg(768);
+
+template <FourCharacterCode Format>
+void clearRows(benchmark::State& state) {
+  const World world(Format);
+  for (auto _ : state) {
+    for (std::size_t y = 0; y < height; ++y)
+      std::memset(world.map->base + y * world.rowBytes, 0, width * world.map->pixelSize / 8u);
+    benchmark::ClobberMemory();
+  }
+  countPixels(state);
+}
+
+template <FourCharacterCode Format>
+void paintRectangle(benchmark::State& state) {
+  constexpr RGBTriple red{0xFFFF, 0x3000, 0x1000};
+  constexpr BitPattern8 bricks{{0xFF, 0x80, 0x80, 0x80, 0xFF, 0x08, 0x08, 0x08}};
+  const World world(Format);
+  SetCurrentPortAndDevice(world.port, nullptr);
+  SetForegroundRGB(&red);
+  if (state.range(0)) SetPenPattern(&bricks);
+  for (auto _ : state) PaintRectangle(&screen);
+  countPixels(state);
+}
+BENCHMARK(clearRows<bgra>);
+BENCHMARK(paintRectangle<bgra>)->ArgName("patterned")->Arg(0)->Arg(1);
+BENCHMARK(clearRows<little555>);
+BENCHMARK(paintRectangle<little555>)->ArgName("patterned")->Arg(0)->Arg(1);
+BENCHMARK(clearRows<8>);
+BENCHMARK(paintRectangle<8>)->ArgName("patterned")->Arg(0)->Arg(1);
 
 }  // namespace

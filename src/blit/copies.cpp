@@ -5,7 +5,6 @@
 #include "blit/row_pipeline.h"
 #include "blit/transfer_colors.h"
 #include "drawing/devices.h"
-#include "drawing/mapping.h"
 
 namespace lumenfold {
 namespace {

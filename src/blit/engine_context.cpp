@@ -7,6 +7,7 @@
 
 #include "drawing/devices.h"
 #include "drawing/drawing_state.h"
+#include "drawing/mapping.h"
 #include "drawing/ports.h"
 #include "drawing/rectangles.h"
 

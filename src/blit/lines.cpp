@@ -58,7 +58,6 @@ std::uint32_t chooseLineLoop(EngineContext& context) {
 }  // namespace
 
 void setupLineDraw(PointVH from, PointVH to) {
-  const DrawingColorsScope scope(*currentPort());
   EngineContext context;
   if (!prepareShapeContext(context, frameShape, penStrokeRectangle(from, to), nullptr,
                            chooseShapePattern))

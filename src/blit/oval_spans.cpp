@@ -118,7 +118,6 @@ class Wedge {
 
 void drawOvalShapeSpans(ShapeVerb verb, const Rectangle& rect, int ovalWidth, int ovalHeight,
                         int startAngle, int arcAngle) {
-  const DrawingColorsScope scope(*currentPort());
   EngineContext context;
   if (!prepareShapeContext(context, verb, rect, nullptr, chooseShapePattern) ||
       prepareFillPattern(context) != noError)

@@ -49,7 +49,6 @@ void sortByColumn(std::vector<Edge>& edges) {
 }  // namespace
 
 void drawPolygonSpans(ShapeVerb verb, Polygon** polygon) {
-  const DrawingColorsScope scope(*currentPort());
   EngineContext context;
   if (!prepareShapeContext(context, verb, (*polygon)->box, nullptr, chooseShapePattern) ||
       prepareFillPattern(context) != noError)

@@ -15,7 +15,8 @@ ErrorCode prepareFillPattern(EngineContext& context);
 void setupPatternFill(EngineContext& context);
 void setupMaskedPatternFill(EngineContext& context);
 
-// Whole shapes: each draws into the current port on the current device, with a context of its own
+// Whole shapes: each draws into the current port on the current device, with a context of its own.
+// Keep a DrawingColorsScope around them.
 
 /// A line of the port's pen. The pen's location stays.
 void setupLineDraw(PointVH from, PointVH to);

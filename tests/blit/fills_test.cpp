@@ -17,19 +17,6 @@ constexpr Rectangle bounds{-3, -13, 14, 61};
 constexpr BitPattern8 blackPattern{{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}},
     greyPattern{{0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55}}, whitePattern{};
 
-void fillRectangle(ShapeVerb verb, const Rectangle& rect) {
-  const DrawingColorsScope scope(*GetCurrentPort(nullptr));
-  EngineContext context;
-  if (!prepareShapeContext(context, verb, rect, nullptr, chooseShapePattern)) return;
-  context.dstRect = context.clipRect;
-  if (prepareFillPattern(context) != noError) return;
-  if (context.regionKind == 0) {
-    setupPatternFill(context);
-  } else {
-    setupMaskedPatternFill(context);
-  }
-}
-
 BitPattern8 randomPattern(std::mt19937& random) {
   if (random() % 6 == 0) return blackPattern;
   if (random() % 6 == 0) return whitePattern;
@@ -78,7 +65,7 @@ TEST(PatternFills, DrawBitsInEveryFormatAndBooleanMode) {
             if (!set) return old;
             return mode % 4 == sourceOr ? ink : mode % 4 == sourceXor ? ~old : paper;
           },
-          [&] { fillRectangle(paintShape, rect); }))
+          [&] { PaintRectangle(&rect); }))
           << "format " << format.format << " mode " << mode << " round " << round;
     }
   }
@@ -108,7 +95,7 @@ TEST(PatternFills, ComputeWithThePatternsColors) {
             if (mode == transparentMode) return ink;
             return old == paper ? marked : old == marked ? paper : old;
           },
-          [&] { fillRectangle(paintShape, bounds); }))
+          [&] { PaintRectangle(&bounds); }))
           << "format " << format.format << " mode " << mode;
     }
   }
@@ -117,16 +104,16 @@ TEST(PatternFills, ComputeWithThePatternsColors) {
 TEST(PatternFills, TakeThePatternOfTheVerb) {
   const World world(8, 8, bounds);
   SetBackPattern(&greyPattern);
-  fillRectangle(paintShape, bounds);
+  PaintRectangle(&bounds);
   EXPECT_EQ(world.pixels().get(0, 0), 0xFFu);
-  fillRectangle(eraseShape, bounds);
+  EraseRectangle(&bounds);
   EXPECT_EQ(world.pixels().get(0, 0), 0xFFu);
   EXPECT_EQ(world.pixels().get(1, 0), 0u);
-  fillRectangle(invertShape, bounds);
+  InvertRectangle(&bounds);
   EXPECT_EQ(world.pixels().get(0, 0), 0u);
   EXPECT_EQ(world.pixels().get(1, 0), 0xFFu);
   SetPenMode(20);  // no such mode: nothing is drawn
-  fillRectangle(paintShape, bounds);
+  PaintRectangle(&bounds);
   EXPECT_EQ(world.pixels().get(0, 0), 0u);
 }
 
@@ -220,7 +207,7 @@ TEST(PixelPatterns, RepeatAsTheirCopiesLook) {
                   copy.pixels().get(remainder(h, each.width), remainder(v, each.height));
               return mode == patternCopy ? own : indexed ? own ^ old : ~own ^ old;
             },
-            [&] { fillRectangle(paintShape, bounds); }))
+            [&] { PaintRectangle(&bounds); }))
             << each.width << " x " << each.height << " of " << each.depth << " bits on "
             << format.format << " mode " << mode;
       }
@@ -236,7 +223,7 @@ TEST(PixelPatterns, MixOneColorOfTwoByTwo) {
   for (const FormatCase& format : {FormatCase{32, 32}, {8, 8}, {16, 16}, {4, 4}, {8, 8}}) {
     const World world(format.format, format.depth, bounds);
     SetPenPixelPattern(pattern);
-    fillRectangle(paintShape, bounds);
+    PaintRectangle(&bounds);
     const Pixels& pixels = world.pixels();
     int sum = 0;
     for (int v = 0; v < 2; ++v) {
@@ -263,8 +250,7 @@ TEST(PixelPatterns, DrawNothingWhenTheirDataIsShort) {
     SetPenPixelPattern(pattern);
     world.pixels().fill(random);
     return drawsAs(
-        world, [](int, int, std::uint32_t old) { return old; },
-        [&] { fillRectangle(paintShape, bounds); });
+        world, [](int, int, std::uint32_t old) { return old; }, [&] { PaintRectangle(&bounds); });
   };
   map.bounds.right = 0;
   EXPECT_TRUE(drawsNothing());

@@ -3,11 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
 
 #include "blit/family_table.h"
-#include "blit/shape_families.h"
 #include "support/plain_pixels.h"
 
 using namespace lumenfold;
@@ -118,6 +118,11 @@ constexpr Rectangle canvas{-20, -30, 50, 60};
 
 namespace {
 
+void drawLine(PointVH from, PointVH to) {
+  MovePenTo(from.h, from.v);
+  DrawLineTo(to.h, to.v);
+}
+
 /// Whether a pen that goes from one point to the other comes over a place.
 bool isUnderPen(PointVH a, PointVH b, PointVH pen, Point p) {
   double first = 0, last = 1;
@@ -146,7 +151,7 @@ TEST(PenLines, CoverWhatThePenPasses) {
                       static_cast<std::int16_t>(between(random, 1, 9))};
     const Draw draw = [&] {
       SetPenSize(pen.h, pen.v);
-      setupLineDraw(a, b);
+      drawLine(a, b);
     };
     EXPECT_TRUE(follows(Drawn(canvas, draw), [&](Point p) { return isUnderPen(a, b, pen, p); }))
         << a.h << ", " << a.v << " to " << b.h << ", " << b.v << " with " << pen.h << " x "
@@ -162,7 +167,7 @@ TEST(PenLines, OfOnePixelReachBothEndsWithoutGaps) {
             b = randomPoint(random, {-20, -30, 49, 59});
     if (round % 5 == 0)
       b = {static_cast<std::int16_t>(a.v + 9), static_cast<std::int16_t>(a.h - 9)};
-    const Draw draw = [&] { setupLineDraw(a, b); };
+    const Draw draw = [&] { drawLine(a, b); };
     const Drawn drawn(canvas, draw);
     if (!contains(canvas, b.h, b.v)) continue;
     EXPECT_TRUE(drawn.has(a.h, a.v) && drawn.has(b.h, b.v));
@@ -184,7 +189,7 @@ TEST(PenLines, AreRectanglesWhenTheyAreStraight) {
   for (const auto& [a, b] : {std::pair{PointVH{2, 3}, PointVH{2, 9}}, {{2, 9}, {2, 3}}}) {
     const Draw draw = [&] {
       SetPenSize(3, 4);
-      setupLineDraw(a, b);
+      drawLine(a, b);
     };
     const Drawn drawn(canvas, draw);
     for (int v = 0; v < 8; ++v)
@@ -197,7 +202,7 @@ TEST(PenLines, HoldWithTallPensAndFlatSlopes) {
   constexpr PointVH a{0, 0}, b{1, 1000}, pen{40, 1};
   const Draw draw = [&] {
     SetPenSize(pen.h, pen.v);
-    setupLineDraw(a, b);
+    drawLine(a, b);
   };
   EXPECT_TRUE(
       follows(Drawn({0, 0, 45, 1010}, draw), [&](Point p) { return isUnderPen(a, b, pen, p); }));
@@ -220,7 +225,7 @@ TEST(PenLines, AskTheFamiliesOnlyForWhatIsNotPlain) {
   watch.operator()<spanFillFamily>();
   const auto familiesOf = [](PointVH end) {
     asked.clear();
-    setupLineDraw({0, 0}, end);
+    drawLine({0, 0}, end);
     return asked;
   };
   using Families = std::vector<EngineFamily>;
@@ -257,7 +262,7 @@ bool isInOval(const Rectangle& r, Point p) {
 /// Degrees run clockwise from twelve o'clock.
 struct ArcCase {
   Rectangle rect;
-  int start, arc;
+  std::int16_t start, arc;
 
   bool has(Point p) const {
     const Point c = inCircle(rect, p);
@@ -266,16 +271,14 @@ struct ArcCase {
   }
   bool isFarFromRays(Point p) const {
     const Point middle{(rect.left + rect.right) / 2.0, (rect.top + rect.bottom) / 2.0};
-    return std::ranges::all_of(std::array{start, start + arc}, [&](int degrees) {
+    return std::ranges::all_of(std::array<int, 2>{start, start + arc}, [&](int degrees) {
       const double angle = degrees * M_PI / 180;
       const Point end{middle.x + std::sin(angle) * (rect.right - rect.left),
                       middle.y - std::cos(angle) * (rect.bottom - rect.top)};
       return distanceToSegment(p, middle, end) > blur;
     });
   }
-  void draw(ShapeVerb verb) const {
-    drawOvalShapeSpans(verb, rect, rect.right - rect.left, rect.bottom - rect.top, start, arc);
-  }
+  void draw(ShapeVerb verb) const { DefaultArcProc(verb, &rect, start, arc); }
 };
 
 }  // namespace
@@ -283,7 +286,7 @@ struct ArcCase {
 TEST(Ovals, HaveKnownSpans) {
   struct Case {
     Rectangle rect;
-    int width, height;
+    std::int16_t width, height;
     std::vector<ColumnSpan> rows;
   };
   const Case cases[] = {
@@ -296,9 +299,7 @@ TEST(Ovals, HaveKnownSpans) {
        {{1, 9}, {0, 10}, {0, 10}, {0, 10}, {0, 10}, {0, 10}, {0, 10}, {0, 10}, {0, 10}, {1, 9}}},
   };
   for (const Case& each : cases) {
-    const Draw draw = [&] {
-      drawOvalShapeSpans(paintShape, each.rect, each.width, each.height, 0, 360);
-    };
+    const Draw draw = [&] { PaintRoundRectangle(&each.rect, each.width, each.height); };
     const Drawn drawn(canvas, draw);
     for (int v = 0; v < each.rect.bottom; ++v)
       EXPECT_EQ(drawn.spansOf(v), std::vector{each.rows[static_cast<std::size_t>(v)]}) << v;
@@ -313,8 +314,7 @@ TEST(Ovals, FollowTheirRectangles) {
     const bool frame = round % 2;
     const Draw draw = [&] {
       SetPenSize(static_cast<std::int16_t>(dh), static_cast<std::int16_t>(dv));
-      drawOvalShapeSpans(frame ? frameShape : paintShape, rect, rect.right - rect.left,
-                         rect.bottom - rect.top, 0, 360);
+      DefaultOvalProc(frame ? frameShape : paintShape, &rect);
     };
     EXPECT_TRUE(follows(Drawn(canvas, draw),
                         [&](Point p) {
@@ -328,9 +328,10 @@ TEST(Ovals, FollowTheirRectangles) {
 TEST(Arcs, LieBetweenTheirRays) {
   std::mt19937 random(34);
   for (int round = 0; round < 200; ++round) {
+    const int start = round % 3 ? between(random, 0, 359) : between(random, 0, 3) * 90;
+    const int angle = round % 4 ? between(random, 1, 359) : between(random, 1, 3) * 90;
     const ArcCase arc{round < 100 ? canvas : randomRectangle(random, canvas),
-                      round % 3 ? between(random, 0, 359) : between(random, 0, 3) * 90,
-                      round % 4 ? between(random, 1, 359) : between(random, 1, 3) * 90};
+                      static_cast<std::int16_t>(start), static_cast<std::int16_t>(angle)};
     const bool frame = round % 2;
     const Draw draw = [&] {
       SetPenSize(5, 5);
@@ -375,7 +376,7 @@ class PolygonOf {
   ~PolygonOf() { DestroyHandle(reinterpret_cast<Handle>(polygon_)); }
   PolygonOf(const PolygonOf&) = delete;
 
-  void draw() const { drawPolygonSpans(paintShape, polygon_); }
+  void draw() const { PaintPolygon(polygon_); }
 
  private:
   Polygon** polygon_;
