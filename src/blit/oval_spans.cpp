@@ -32,28 +32,28 @@ struct Stretches {
 /// What an oval, or the ring of its frame, covers of each row. Rows are visited from the top.
 class OvalRows {
  public:
-  OvalRows(const Rectangle& rect, int width, int height, const PointVH* frame)
+  OvalRows(const Rectangle& rect, int width, int height, bool isFrame, PointVH pen)
       : upperEnd_(rect.top + height / 2),
         lowerStart_(rect.bottom - height + height / 2),
-        outer_(rect, width, height) {
-    if (frame) inner_.emplace(rect, width, height, frame->h, frame->v);
-  }
+        isFrame_(isFrame),
+        outer_(rect, width, height),
+        inner_(rect, width, height, pen.h, pen.v) {}
 
   Stretches next(int row) {
-    const bool inner = inner_ && row >= inner_->top && row < inner_->bottom;
+    const bool inner = isFrame_ && row >= inner_.top && row < inner_.bottom;
     if (row < upperEnd_ || row >= lowerStart_) {  // otherwise the sides are straight
       outer_.nextRow();
-      if (inner) inner_->nextRow();
+      if (inner) inner_.nextRow();
     }
     // A pen wider than half of the oval leaves no hole.
-    if (!inner || inner_->left >= inner_->right) return {{{outer_.left, outer_.right}}, 1};
-    return {{{outer_.left, inner_->left}, {inner_->right, outer_.right}}, 2};
+    if (!inner || inner_.left >= inner_.right) return {{{outer_.left, outer_.right}}, 1};
+    return {{{outer_.left, inner_.left}, {inner_.right, outer_.right}}, 2};
   }
 
  private:
   int upperEnd_, lowerStart_;
-  OvalStepper outer_;
-  std::optional<OvalStepper> inner_;
+  bool isFrame_;
+  OvalStepper outer_, inner_;
 };
 
 /// What the rays of an arc leave of each row. They start from the middle of the rectangle.
@@ -123,7 +123,7 @@ void drawOvalShapeSpans(ShapeVerb verb, const Rectangle& rect, int ovalWidth, in
       prepareFillPattern(context) != noError)
     return;
   const Rectangle clip = context.clipRect;
-  OvalRows oval(rect, ovalWidth, ovalHeight, verb == frameShape ? &context.port->penSize : nullptr);
+  OvalRows oval(rect, ovalWidth, ovalHeight, verb == frameShape, context.port->penSize);
   std::optional<Wedge> wedge;
   if (arcAngle < 360) wedge.emplace(rect, startAngle, arcAngle);
   SpanFill fill(context);

@@ -140,6 +140,7 @@ PixelRows::Part PixelRows::insidePart(int row, int word, std::size_t count) cons
   const int unit = routines_->bytesPerWord;
   const std::ptrdiff_t offset = row * rowBytes_ + std::ptrdiff_t{word} * unit;
   const auto words = static_cast<std::ptrdiff_t>(count);
+  if (offset >= 0 && offset + words * unit <= size_) return {offset, 0, count};
   const std::ptrdiff_t first = offset >= 0 ? 0 : std::min((unit - 1 - offset) / unit, words);
   const std::ptrdiff_t room = size_ - offset;
   const std::ptrdiff_t last = room <= 0 ? first : std::clamp(room / unit, first, words);

@@ -54,6 +54,9 @@ class PixelRows {
   std::uint8_t* bytes(int row, int fromBit, int toBit) const;
   std::size_t byteCount(int bits) const { return static_cast<std::size_t>(byteOffset(bits)); }
 
+  /// Whether a row's bits up to here are all of it: the next row then follows at once.
+  bool isWholeRow(int bits) const { return byteOffset(bits) == rowBytes_; }
+
   bool sameFormat(const PixelRows& other) const { return routines_ == other.routines_; }
   const std::uint8_t* begin() const { return base_; }
   const std::uint8_t* end() const { return base_ + size_; }

@@ -53,9 +53,12 @@ TEST(PatternFills, DrawBitsInEveryFormatAndBooleanMode) {
       const int mode = round % 8;
       SetPenPattern(&pattern);
       SetPenMode(static_cast<std::int16_t>(mode));
-      const Clip clip{randomSet(random, bounds, round % 3 * 2 + 1)};
+      const bool everything = round % 5 == 0;
+      PixelSet visible = randomSet(random, bounds, everything ? 0 : round % 3 * 2 + 1);
+      if (everything) visible.toggle(bounds);
+      const Clip clip{visible};
       SetPortClipRegion(clip.region);
-      const Rectangle rect = randomRectangle(random, {-9, -20, 20, 80});
+      const Rectangle rect = everything ? bounds : randomRectangle(random, {-9, -20, 20, 80});
       ASSERT_TRUE(drawsAs(
           world,
           [&](int h, int v, std::uint32_t old) {
