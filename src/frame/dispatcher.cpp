@@ -11,16 +11,10 @@
 namespace lumenfold {
 namespace {
 
-enum class Wrapper : std::uint8_t {
-  locked,            // under the library lock
-  lockedWithHeap,    // and under the heap mutex inside it
-  lockedAfterYield,  // other threads may run library code once before
-  unlocked,          // start-up, shut-down and the lock's own operations
-};
-
 struct Slot {
-  Word (*call)(const Word* arguments);
-  Wrapper wrapper;
+  Word (*routine)(const Word* arguments);
+  /// Runs the routine under the locks that the operation wants; null in a slot without operation.
+  Word (*wrapper)(const Slot&, const Word* arguments, std::uint32_t selector);
 };
 
 /// The indices that a group covers.
@@ -62,50 +56,29 @@ constexpr unsigned imageCompressionGroup = 3;
 constinit std::array<AnyRoutine (*)(), extents[imageCompressionGroup].size()>
     imageCompressionEntries = {};
 
-constexpr unsigned movieGroup = 2;
-constexpr unsigned takeMovieError = 3;
-constexpr std::uint32_t keepMovieError = 0x80000000;
-
 Slot* findSlot(std::uint32_t selector) {
   const unsigned group = selector >> 16 & 0xFF;
   if (group >= groupCount) return nullptr;
   const Row& row = rows.of[group];
-  // Only group 3 has negative indices; elsewhere a large index is just large.
-  const int index =
-      row.first < 0 ? static_cast<std::int16_t>(selector) : static_cast<int>(selector & 0xFFFF);
-  const unsigned place = static_cast<unsigned>(index - row.first);
+  // Only group 3 has negative indices; modulo 2^16 they too come out as places from 0 on.
+  const auto place = static_cast<std::uint16_t>(selector - static_cast<std::uint32_t>(row.first));
   return place < row.size ? &slots[row.start + place] : nullptr;
 }
 
-Wrapper wrapperFor(std::uint32_t selector) {
-  const unsigned group = selector >> 16 & 0xFF, index = selector & 0xFFFF;
-  switch (group) {
-    case 0x15:
-      return Wrapper::lockedWithHeap;
-    case 0x0e:  // the event waits
-      return index == 13 || index == 14 || index == 20 ? Wrapper::lockedAfterYield
-                                                       : Wrapper::locked;
-    case 0x1d:
-      return index == 8 || index == 9 || (index >= 18 && index <= 22) || index == 36
-                 ? Wrapper::unlocked
-                 : Wrapper::locked;
-    default:
-      return Wrapper::locked;
-  }
-}
+// ---- Wrappers ----------------------------------------------------------------------------------
 
 /// Holds the library lock for a call, and the heap mutex inside it for a memory operation. When an
 /// exception leaves the thread's outermost call, direct screen access still open ends with it.
 template <bool withHeap>
-Word callLocked(const Slot& slot, const Word* arguments) {
+Word callLocked(const Slot& slot, const Word* arguments, std::uint32_t) {
   enterLibraryLock();
   try {
     Word result;
     if constexpr (withHeap) {
       const HeapMutexScope heap;
-      result = slot.call(arguments);
+      result = slot.routine(arguments);
     } else {
-      result = slot.call(arguments);
+      result = slot.routine(arguments);
     }
     leaveLibraryLock();
     return result;
@@ -115,6 +88,43 @@ Word callLocked(const Slot& slot, const Word* arguments) {
     throw;
   }
 }
+
+/// Other threads may run library code once before.
+Word callLockedAfterYield(const Slot& slot, const Word* arguments, std::uint32_t selector) {
+  yieldLibraryLock();
+  return callLocked<false>(slot, arguments, selector);
+}
+
+Word callUnlocked(const Slot& slot, const Word* arguments, std::uint32_t) {
+  return slot.routine(arguments);
+}
+
+/// Movie operations begin without an error, unless the selector's top bit keeps it.
+Word callMovieOperation(const Slot& slot, const Word* arguments, std::uint32_t selector) {
+  std::int16_t* error = hooks::movieError.load(std::memory_order_relaxed);
+  if (error && !(selector & 0x80000000)) *error = 0;
+  return callLocked<false>(slot, arguments, selector);
+}
+
+decltype(Slot::wrapper) wrapperFor(std::uint32_t selector) {
+  const unsigned group = selector >> 16 & 0xFF, index = selector & 0xFFFF;
+  switch (group) {
+    case 0x02:
+      return index == 3 ? callLocked<false> : callMovieOperation;  // 3 takes the error itself
+    case 0x0e:
+      if (index == 13 || index == 14 || index == 20) return callLockedAfterYield;  // event waits
+      break;
+    case 0x15:
+      return callLocked<true>;
+    case 0x1d:  // start-up, shut-down and the lock's own operations
+      if (index == 8 || index == 9 || (index >= 18 && index <= 22) || index == 36)
+        return callUnlocked;
+      break;
+  }
+  return callLocked<false>;
+}
+
+// ---- The dispatcher's own operations -----------------------------------------------------------
 
 AnyRoutine getGroup3Implementation(std::int16_t index) {
   const auto place = static_cast<std::size_t>(index - extents[imageCompressionGroup].first);
@@ -138,7 +148,8 @@ const OperationList dispatcherOperations{operations};
 OperationList::OperationList(std::span<const Implementation> implementations) {
   for (const Implementation& each : implementations) {
     Slot* slot = findSlot(each.selector);
-    if (!slot || slot->call) std::abort();  // outside its group, or two routines for one operation
+    if (!slot || slot->routine)
+      std::abort();  // outside its group, or two routines for one operation
     *slot = {each.call, wrapperFor(each.selector)};
     const Row& row = rows.of[imageCompressionGroup];
     const auto place = slot - &slots[row.start];
@@ -149,28 +160,12 @@ OperationList::OperationList(std::span<const Implementation> implementations) {
 
 bool hasOperation(std::uint32_t selector) {
   const Slot* slot = findSlot(selector);
-  return slot && slot->call;
+  return slot && slot->routine;
 }
 
 extern "C" Word theLFMLDispatcher(std::uint32_t selector, const Word* arguments) {
   const Slot* slot = findSlot(selector);
-  if (!slot || !slot->call) return 0;
-  if ((selector >> 16 & 0xFF) == movieGroup && !(selector & keepMovieError) &&
-      (selector & 0xFFFF) != takeMovieError) {
-    if (std::int16_t* error = hooks::movieError.load(std::memory_order_relaxed)) *error = 0;
-  }
-  switch (slot->wrapper) {
-    case Wrapper::locked:
-      return callLocked<false>(*slot, arguments);
-    case Wrapper::lockedWithHeap:
-      return callLocked<true>(*slot, arguments);
-    case Wrapper::lockedAfterYield:
-      yieldLibraryLock();
-      return callLocked<false>(*slot, arguments);
-    case Wrapper::unlocked:
-      return slot->call(arguments);
-  }
-  return 0;
+  return slot && slot->wrapper ? slot->wrapper(*slot, arguments, selector) : 0;
 }
 
 }  // namespace lumenfold
