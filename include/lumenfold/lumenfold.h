@@ -7,6 +7,7 @@
 #include <lumenfold/colors.h>
 #include <lumenfold/component_tables.h>
 #include <lumenfold/components.h>
+#include <lumenfold/cursors.h>
 #include <lumenfold/devices.h>
 #include <lumenfold/drawing_utilities.h>
 #include <lumenfold/errors.h>
@@ -26,8 +27,10 @@
 #include <lumenfold/shapes.h>
 #include <lumenfold/startup.h>
 #include <lumenfold/system_services.h>
+#include <lumenfold/text_drawing.h>
 #include <lumenfold/text_utilities.h>
 #include <lumenfold/threads.h>
 #include <lumenfold/transfers.h>
 #include <lumenfold/types.h>
 #include <lumenfold/wide_math.h>
+#include <lumenfold/windows.h>

@@ -51,7 +51,7 @@ void setCommonDefaults(DrawingPort& port) {
   port.penSize = {1, 1};
   port.penMode = patternCopyMode;
   port.font = 0;
-  port.face = 0;
+  port.face = port.textQuality = 0;
   port.textMode = sourceOrMode;
   port.textSize = 0;
   port.spaceExtra = 0;

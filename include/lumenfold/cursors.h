@@ -1,0 +1,19 @@
+// The mouse cursor.
+#pragma once
+
+#include <lumenfold/pixel_maps.h>
+
+namespace lumenfold {
+
+inline constexpr Operation<0x1e, 17, void(const CursorImage*)> SetCursorImage;
+/// Shows its one-bit form.
+inline constexpr Operation<0x1e, 170, void(ColorCursor**)> SetColorCursor;
+
+/// Hidden as often as it was hidden more than shown.
+inline constexpr Operation<0x1e, 18, void()> HideMouseCursor;
+inline constexpr Operation<0x1e, 19, void()> ShowMouseCursor;
+
+/// Does nothing: the system keeps drawing and the cursor apart.
+inline constexpr Operation<0x1e, 214, void(const Rectangle*, PointVH offset)> HideCursorInRect;
+
+}  // namespace lumenfold
