@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blit/row_pipeline.h"
+#include "blit/source_pixels.h"
 #include "blit/transfer_colors.h"
 #include "drawing/devices.h"
 
@@ -94,45 +95,26 @@ class ConvertedRows : public RowSource {
  public:
   ConvertedRows(const EngineContext& context, ConvertPixels convert, const ColorLookup& lookup)
       : RowSource(context.dstMap.grid()),
-        rows_(context.srcPixels),
+        source_(context),
         place_(context),
-        sourceGrid_{0, context.srcMap.depthShift},
         convert_(convert),
         lookup_(lookup) {}
 
   void pixels(int row, ColumnSpan span, std::uint32_t* out) override {
     const int left = span.left + place_.right, right = span.right + place_.right;
-    const int first = sourceGrid_.wordOf(left);
-    const auto words = static_cast<std::size_t>(sourceGrid_.wordsEnd(right) - first);
     const auto count = static_cast<std::size_t>(right - left);
-    if (translateBytes(row + place_.down, left, right, out)) return;
-    if (sourceGrid_.depthShift == 5) {
-      rows_.read(row + place_.down, first, words, out);
-    } else {
-      packed_.resize(words);
-      rows_.read(row + place_.down, first, words, packed_.data());
-      unpackPixels(sourceGrid_.depthShift, packed_.data(),
-                   (sourceGrid_.bitOf(left) & 31) >> sourceGrid_.depthShift, count, out);
-    }
+    const std::uint8_t* const indices =
+        convert_ == translateIndices ? source_.indices(row + place_.down, left, right) : nullptr;
+    if (indices) return lookUpIndices(lookup_.table, indices, count, out);
+    source_.read(row + place_.down, left, right, out);
     if (convert_) convert_(lookup_, out, count);
   }
 
  private:
-  /// Indices of 8 bits lie in memory as they are: they need no unpacking.
-  bool translateBytes(int row, int left, int right, std::uint32_t* out) const {
-    if (sourceGrid_.depthShift != 3 || convert_ != translateIndices) return false;
-    const std::uint8_t* const indices = rows_.bytes(row, left * 8, right * 8);
-    if (!indices) return false;
-    lookUpIndices(lookup_.table, indices, static_cast<std::size_t>(right - left), out);
-    return true;
-  }
-
-  PixelRows rows_;
+  SourcePixels source_;
   SourcePlace place_;
-  WordGrid sourceGrid_;
   ConvertPixels convert_;
   ColorLookup lookup_;
-  std::vector<std::uint32_t> packed_;
 };
 
 /// How the pixels of a direct source become what the operator takes.

@@ -1,5 +1,5 @@
-// Copies of equal size: between equal depths, and with a change of depth or colours. Each set-up
-// fills the context's row geometry, lets its family choose a loop and runs it.
+// Copies between equal depths, with a change of depth or colours, and with a change of size. The
+// set-up of a family fills the context's row geometry, lets the family choose a loop and runs it.
 #pragma once
 
 #include "blit/family_table.h"
@@ -10,8 +10,8 @@ std::int32_t setupSameDepthCopy(EngineContext& context);
 std::int32_t setupDirectionalCopy(EngineContext& context);
 std::int32_t setupDepthConvert(EngineContext& context);
 
-/// A scaled or dithered copy; whoever implements it puts it here at start-up.
-inline std::int32_t (*stretchTransfer)(EngineContext&) = nullptr;
+/// A scaled or dithered copy. It is no family: nothing else can be chosen for it.
+void stretchTransfer(EngineContext& context);
 
 /// The built-in choosers of the three families above.
 void installCopyChoosers();

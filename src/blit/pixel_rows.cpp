@@ -230,6 +230,17 @@ void PixelRows::fill(int row, int word, std::size_t count, std::uint32_t value) 
     write(row, word + static_cast<int>(i), value, ~0u);
 }
 
+PixelRows PixelRows::copyRows(int first, int end, std::vector<std::uint8_t>& memory) const {
+  const auto offsetOf = [this](int row) {
+    return std::clamp<std::ptrdiff_t>(row * rowBytes_, 0, size_);
+  };
+  memory.assign(base_ + offsetOf(first), base_ + std::max(offsetOf(first), offsetOf(end)));
+  PixelRows copy = *this;
+  copy.base_ = memory.data();
+  copy.size_ = std::ssize(memory);
+  return copy;
+}
+
 std::uint8_t* PixelRows::bytes(int row, int fromBit, int toBit) const {
   const std::ptrdiff_t from = row * rowBytes_ + byteOffset(fromBit);
   const std::ptrdiff_t to = row * rowBytes_ + byteOffset(toBit);

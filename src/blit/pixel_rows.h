@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <span>
+#include <vector>
 
 namespace lumenfold {
 
@@ -56,6 +57,9 @@ class PixelRows {
 
   /// Whether a row's bits up to here are all of it: the next row then follows at once.
   bool isWholeRow(int bits) const { return byteOffset(bits) == rowBytes_; }
+
+  /// Some of the rows as they are now, the first one as row 0; `memory` takes their bytes.
+  PixelRows copyRows(int first, int end, std::vector<std::uint8_t>& memory) const;
 
   bool sameFormat(const PixelRows& other) const { return routines_ == other.routines_; }
   const std::uint8_t* begin() const { return base_; }

@@ -34,12 +34,13 @@ void WordSource::pixels(int row, ColumnSpan span, std::uint32_t* out) {
 }
 
 RowPainter::RowPainter(const EngineContext& context, RowSource& source,
-                       const TransferOperator& chosen)
+                       const TransferOperator& chosen, ConvertPixels toIndex)
     : destination_(context.dstPixels),
       grid_(context.dstMap.grid()),
       top_(context.dstMap.bounds.top),
       source_(source),
-      operator_(chosen) {
+      operator_(chosen),
+      toIndex_(toIndex) {
   const auto words = static_cast<std::size_t>(grid_.wordsEnd(context.clipRect.right) -
                                               grid_.wordOf(context.clipRect.left));
   const auto columns = static_cast<std::size_t>(widthOf(context.clipRect));
@@ -51,6 +52,7 @@ RowPainter::RowPainter(const EngineContext& context, RowSource& source,
   indexColors_ = packedColorsOfIndices(context.dstMap, colorBits);
   lookup_ = inverseLookup(currentDevice());
   lookup_.table = indexColors_.data();
+  if (toIndex_) return;
   const bool blackAndWhite =
       grid_.depthShift == 0 && seedOf(context.dstMap.colorTable) == blackAndWhiteSeed;
   if (blackAndWhite && !context.srcMap.isIndexed()) {

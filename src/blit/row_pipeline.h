@@ -49,7 +49,9 @@ class WordSource : public RowSource {
 
 class RowPainter {
  public:
-  RowPainter(const EngineContext& context, RowSource& source, const TransferOperator& chosen);
+  /// `toIndex` says how colours that an operator has made become indices; null is the usual way.
+  RowPainter(const EngineContext& context, RowSource& source, const TransferOperator& chosen,
+             ConvertPixels toIndex = nullptr);
 
   /// Reads the source for all spans before it writes any, so that they may overlap it.
   void paint(int row, std::span<const ColumnSpan> spans);
@@ -68,7 +70,7 @@ class RowPainter {
   // For operators on colours
   IndexTable indexColors_;
   ColorLookup lookup_;
-  ConvertPixels toIndex_ = nullptr;
+  ConvertPixels toIndex_;
 
   std::vector<ColumnSpan> ranges_;  // spans with small gaps between them, taken together
   std::vector<std::uint32_t> sourceWords_, destinationWords_, destinationValues_;

@@ -138,7 +138,7 @@ void runFamily(EngineContext& c, bool stretches) {
     converts |= c.translateColors;
   }
   if (stretches) {
-    if (stretchTransfer) stretchTransfer(c);
+    stretchTransfer(c);
   } else if (converts) {
     setupDepthConvert(c);
   } else if (c.isMasked()) {

@@ -1,0 +1,185 @@
+// Copies that change the picture's size, and those that dither. Colours are worked with 8 bits a
+// component whatever the depths; a picture of indices keeps its indices unless it is dithered.
+
+#include <algorithm>
+
+#include "blit/copies.h"
+#include "blit/dithering.h"
+#include "blit/row_pipeline.h"
+#include "blit/scaled_rows.h"
+#include "blit/transfer_colors.h"
+#include "drawing/colors.h"
+#include "drawing/devices.h"
+#include "drawing/rectangles.h"
+
+namespace lumenfold {
+namespace {
+
+class StretchedRows : public RowSource {
+ public:
+  StretchedRows(const EngineContext& context, ScaledRows& rows)
+      : RowSource(context.dstMap.grid()), rows_(rows), left_(context.clipRect.left) {}
+
+  void pixels(int row, ColumnSpan span, std::uint32_t* out) override {
+    std::copy_n(rows_.row(row) + (span.left - left_), span.right - span.left, out);
+  }
+
+ private:
+  ScaledRows& rows_;
+  int left_;
+};
+
+/// What an error passes on depends on all that is drawn of a row, so a row is dithered as a whole.
+class DitheredRows : public RowSource {
+ public:
+  DitheredRows(const EngineContext& context, ScaledRows& rows, const TransferOperator& chosen)
+      : RowSource(context.dstMap.grid()),
+        rows_(rows),
+        left_(context.clipRect.left),
+        ditherer_(newDitherer(context, chosen)),
+        dithered_(static_cast<std::size_t>(widthOf(context.clipRect))) {}
+
+  void prepare(int row, std::span<const ColumnSpan> spans) {
+    ditherer_->dither(row, spans, rows_.row(row), dithered_.data());
+  }
+
+  void pixels(int, ColumnSpan span, std::uint32_t* out) override {
+    std::copy_n(dithered_.data() + (span.left - left_), span.right - span.left, out);
+  }
+
+ private:
+  ScaledRows& rows_;
+  int left_;
+  std::unique_ptr<Ditherer> ditherer_;
+  std::vector<std::uint32_t> dithered_;
+};
+
+/// The source's rows as they were, when the destination lies in the same memory: a row may be
+/// needed after it has been drawn over.
+class KeptSource {
+ public:
+  explicit KeptSource(EngineContext& c) {
+    const PixelRows &from = c.srcPixels, &to = c.dstPixels;
+    if (from.begin() >= to.end() || to.begin() >= from.end()) return;
+    Rectangle& bounds = c.srcMap.bounds;
+    const int base = bounds.top;
+    bounds.top = std::clamp(c.srcRectGiven.top, bounds.top, bounds.bottom);
+    bounds.bottom = std::clamp(c.srcRectGiven.bottom, bounds.top, bounds.bottom);
+    c.srcPixels = from.copyRows(bounds.top - base, bounds.bottom - base, pixels_);
+  }
+
+ private:
+  std::vector<std::uint8_t> pixels_;
+};
+
+/// Colours of a source's indices, with the colours that a copying mode puts in their place.
+IndexTable colorsToDither(EngineContext& context) {
+  IndexTable table = packedColorsOfIndices(context.srcMap, 8);
+  const std::int32_t mode = withoutDither(context.mode);
+  if (!context.colorize || (mode != sourceCopy && mode != notSourceCopy)) return table;
+  if (mode == notSourceCopy) {
+    context.mode &= ~notSourceCopy;
+    std::swap(context.foreRGB, context.backRGB);
+    std::swap(context.forePixels, context.backPixels);
+  }
+  context.colorize = false;
+  const std::uint32_t fore = packColor(context.foreRGB, 32), back = packColor(context.backRGB, 32);
+  for (std::uint32_t& color : table) color = (color & back) | (~color & fore);
+  return table;
+}
+
+/// The tables that conversions of a transfer point into.
+struct StretchTables {
+  IndexTable source, destinationColors;
+};
+
+/// From source pixels to colours of 8 bits a component. Clients that match the device's colours see
+/// each pixel of a direct source before it is averaged.
+PixelConversion toColors(const EngineContext& context, const StretchTables& tables) {
+  PixelConversion convert;
+  if (context.srcMap.isIndexed()) {
+    convert.steps = {translateIndices};
+    convert.lookup.table = tables.source.data();
+    return convert;
+  }
+  if (context.srcMap.depthShift == 4) convert.steps = {expand5To8};
+  if (!context.deviceHasSearch) return convert;
+  convert.lookup.indexColors = tables.destinationColors.data();
+  convert.steps.push_back(context.dstMap.isIndexed() ? matchColorByDevice<8> : matchByDevice<8>);
+  if (context.dstMap.depthShift == 4) convert.steps.push_back(expand5To8);
+  return convert;
+}
+
+PixelConversion toIndices(const ColorLookup& inverse) {
+  return {{inverse.greyLevels ? nearestGrey<8> : nearestIndex<8>}, inverse};
+}
+
+/// From colours to what the operator takes.
+PixelConversion fromColors(const EngineContext& context, const TransferOperator& chosen) {
+  if (context.dstMap.depthShift == 4) return {{reduce8To5}, {}};
+  if (!context.dstMap.isIndexed() || chosen.unit == WorkingUnit::colors) return {};
+  return toIndices(inverseLookup(currentDevice()));
+}
+
+/// The same from the source's indices.
+PixelConversion fromIndices(const EngineContext& context, const TransferOperator& chosen,
+                            StretchTables& tables) {
+  const bool onColors = chosen.unit == WorkingUnit::colors;
+  if (!context.translateColors && !onColors) return {};
+  for (std::uint32_t i = 0; i < tables.source.size(); ++i) {
+    if (!context.translateColors) tables.source[i] = i;
+    if (onColors) tables.source[i] = tables.destinationColors[tables.source[i] & 0xFF];
+  }
+  PixelConversion convert{{translateIndices}, {}};
+  convert.lookup.table = tables.source.data();
+  return convert;
+}
+
+/// What the operators see of the source once it is scaled.
+SourceTraits scaledTraitsOf(const EngineContext& context, Combining combining) {
+  SourceTraits traits = sourceTraitsOf(context);
+  if (combining == Combining::colors) traits.depthShift = 5;
+  if (context.dstMap.depthShift != 0) traits.oneBit = context.colorizeOneBit;
+  return traits;
+}
+
+}  // namespace
+
+void stretchTransfer(EngineContext& context) {
+  setRowGeometry(context, context.clipRect);
+  const KeptSource kept(context);
+  const bool asksForDither = context.mode & ditherCopy;
+  const bool dithers = asksForDither && context.dstMap.depthShift != 5;
+  const Combining combining =
+      asksForDither || !context.srcMap.isIndexed() ? Combining::colors : Combining::indices;
+
+  StretchTables tables{};
+  if (dithers) {
+    tables.source = colorsToDither(context);
+  } else if (context.translateColors) {
+    buildTransferTranslation(context);
+    tables.source = context.translationTable;
+  }
+  tables.destinationColors = packedColorsOfIndices(context.dstMap, 8);
+
+  const TransferOperator chosen =
+      chooseTransferOperator(context, scaledTraitsOf(context, combining));
+  if (dithers) {
+    ScaledRows rows(context, combining, toColors(context, tables), {});
+    DitheredRows source(context, rows, chosen);
+    RowPainter painter(context, source, chosen, nearestIndex<8>);
+    return forEachClippedRow(context, [&](int row, std::span<const ColumnSpan> spans) {
+      source.prepare(row, spans);
+      painter.paint(row, spans);
+    });
+  }
+  const bool colors = combining == Combining::colors;
+  ScaledRows rows(context, combining, colors ? toColors(context, tables) : PixelConversion{},
+                  colors ? fromColors(context, chosen) : fromIndices(context, chosen, tables));
+  StretchedRows source(context, rows);
+  RowPainter painter(context, source, chosen,
+                     toIndices(inverseLookup(currentDevice())).steps.front());
+  paintRows(context, painter);
+}
+
+}  // namespace lumenfold
