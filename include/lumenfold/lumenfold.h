@@ -20,6 +20,8 @@
 #include <lumenfold/memory.h>
 #include <lumenfold/offscreen.h>
 #include <lumenfold/os_utilities.h>
+#include <lumenfold/pages.h>
+#include <lumenfold/pictures.h>
 #include <lumenfold/pixel_maps.h>
 #include <lumenfold/ports.h>
 #include <lumenfold/regions.h>
