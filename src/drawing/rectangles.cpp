@@ -41,8 +41,7 @@ std::uint8_t rectanglesEqual(const Rectangle* a, const Rectangle* b) { return *a
 std::uint8_t rectangleIsEmpty(const Rectangle* rect) { return isEmpty(*rect); }
 
 std::uint8_t pointInRectangle(PointVH point, const Rectangle* rect) {
-  return point.v >= rect->top && point.v < rect->bottom && point.h >= rect->left &&
-         point.h < rect->right;
+  return isInside(point, *rect);
 }
 
 void pointsToRectangle(PointVH a, PointVH b, Rectangle* out) {

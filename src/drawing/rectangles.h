@@ -11,6 +11,10 @@ constexpr int widthOf(const Rectangle& r) { return r.right - r.left; }
 constexpr int heightOf(const Rectangle& r) { return r.bottom - r.top; }
 constexpr bool isEmpty(const Rectangle& r) { return r.bottom <= r.top || r.right <= r.left; }
 
+constexpr bool isInside(PointVH p, const Rectangle& r) {
+  return p.v >= r.top && p.v < r.bottom && p.h >= r.left && p.h < r.right;
+}
+
 /// The common part; all zeros when there is none.
 constexpr Rectangle intersection(const Rectangle& a, const Rectangle& b) {
   const Rectangle common{std::max(a.top, b.top), std::max(a.left, b.left),

@@ -22,12 +22,17 @@ void differenceOf(const Columns& a, std::span<const std::int16_t> b, Columns& ou
 static std::size_t sizeOf(ScanRegion** region) {
   const std::size_t size = (*region)->size;
   if (size <= rectangularRegionSize) return rectangularRegionSize;
-  return std::min(size, static_cast<std::size_t>(GetHandleLength(asHandle(region))));
+  const auto held = static_cast<std::size_t>(GetHandleLength(asHandle(region)));
+  return std::clamp<std::size_t>(held, rectangularRegionSize, size);
+}
+
+std::span<std::int16_t> lineWordsOf(ScanRegion** region) {
+  return {(*region)->lines, (sizeOf(region) - rectangularRegionSize) / 2};
 }
 
 ScanLines::ScanLines(ScanRegion** region) {
-  if (const std::size_t size = sizeOf(region); size > rectangularRegionSize) {
-    words_ = {(*region)->lines, (size - rectangularRegionSize) / 2};
+  if ((*region)->size > rectangularRegionSize) {
+    words_ = lineWordsOf(region);
   } else if (const Rectangle& box = (*region)->box; !isEmpty(box)) {
     const std::int16_t right = std::min(box.right, lastLineCoordinate);
     const std::int16_t bottom = std::min(box.bottom, lastLineCoordinate);

@@ -18,6 +18,9 @@ using Columns = std::vector<std::int16_t>;
 /// The columns that are in one of the lists only.
 void differenceOf(const Columns& a, std::span<const std::int16_t> b, Columns& out);
 
+/// The words after a region's box that its block holds; none of a rectangle.
+std::span<std::int16_t> lineWordsOf(ScanRegion** region);
+
 /// A region's scan lines from the top; a rectangle has two. A damaged list ends where it goes
 /// wrong. The region's block must not move meanwhile.
 class ScanLines {

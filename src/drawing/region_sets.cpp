@@ -33,11 +33,14 @@ void combineRows(const Columns& a, const Columns& b, Inside inside, Columns& out
   }
 }
 
+constexpr std::size_t usualColumns = 16;  // along a row; more take further memory
+
 /// Only rows where an operand changes are looked at, and only changes of the result are written.
 template <typename Inside>
 void mergeScanLines(ScanRegion** a, ScanRegion** b, Inside inside, RegionWriter& writer) {
   ScanLines linesA(a), linesB(b);
   Columns rowA, rowB, result, above, changes;
+  for (Columns* list : {&rowA, &rowB, &result, &above, &changes}) list->reserve(usualColumns);
   const auto takeIn = [&changes](ScanLines& lines, int row, Columns& columns) {
     for (; lines.row() == row; lines.next()) {
       differenceOf(columns, lines.changes(), changes);

@@ -70,6 +70,16 @@ void movePoints(ScanRegion** region, Move move) {
   storePoints(std::move(points), region);
 }
 
+/// While all coordinates stay on the plane
+void shiftLines(ScanRegion** region, int dh, int dv) {
+  bool isRow = true;
+  for (std::int16_t& word : lineWordsOf(region)) {
+    const bool isEnd = word == endOfScanLine;
+    if (!isEnd) word = static_cast<std::int16_t>(word + (isRow ? dv : dh));
+    isRow = isEnd;
+  }
+}
+
 void offsetRegion(ScanRegion** region, std::int16_t dh, std::int16_t dv) {
   if (isMissing(region) || isWideOpen(region)) return;
   const Rectangle& box = (*region)->box;
@@ -77,6 +87,12 @@ void offsetRegion(ScanRegion** region, std::int16_t dh, std::int16_t dv) {
   if (isRectangular(region)) {
     storeRectangle(region, target);
     return;
+  }
+  constexpr Rectangle plane{firstLineCoordinate, firstLineCoordinate, lastLineCoordinate,
+                            lastLineCoordinate};
+  if (target == offset(box, dh, dv) && contains(plane, target)) {
+    (*region)->box = target;
+    return shiftLines(region, dh, dv);
   }
   movePoints(region, [dh, dv](PointVH point) -> PointVH {
     return {within(point.v + dv, lastLineCoordinate), within(point.h + dh, lastLineCoordinate)};
@@ -160,9 +176,11 @@ std::uint8_t rectIntersectsRegion(const Rectangle* rect, ScanRegion** region) {
 }
 
 std::uint8_t pointInRegion(PointVH point, ScanRegion** region) {
-  const Rectangle pixel{point.v, point.h, static_cast<std::int16_t>(point.v + 1),
-                        static_cast<std::int16_t>(point.h + 1)};
-  return !isMissing(region) && reaches(region, pixel);
+  if (isMissing(region) || !isInside(point, (*region)->box)) return 0;
+  bool inside = false;
+  for (ScanLines lines(region); lines.row() <= point.v; lines.next())
+    for (const std::int16_t column : lines.changes()) inside ^= column <= point.h;
+  return inside;
 }
 
 constexpr Implementation operations[] = {
