@@ -59,6 +59,19 @@ void ScanLines::next() {
 
 // ---- Writing -----------------------------------------------------------------------------------
 
+/// Makes room for a record. Whatever its size field says, only the block's own length counts; an
+/// error empties the region.
+static ErrorCode resizeRegion(ScanRegion** region, std::size_t size) {
+  if (size <= rectangularRegionSize && (*region)->size <= rectangularRegionSize) return noError;
+  ResizeHandle(asHandle(region), static_cast<std::int32_t>(size));
+  const ErrorCode error = GetMemoryErrorWord();
+  if (error == noError) return noError;
+  (*region)->size = rectangularRegionSize;
+  (*region)->box = {};
+  setDrawingError(error);
+  return error;
+}
+
 void RegionWriter::addLine(int row, std::span<const std::int16_t> changes) {
   if (changes.empty() || isTooLarge()) return;
   words_.push_back(static_cast<std::int16_t>(row));
@@ -81,14 +94,7 @@ ErrorCode RegionWriter::storeIn(ScanRegion** region) const {
   const Rectangle box{words_[0], left_, words_[lastLine], right_};
   if (words_.size() == rectangleWords) return storeRectangle(region, box);
 
-  if ((*region)->size != bytes()) {
-    ResizeHandle(asHandle(region), static_cast<std::int32_t>(bytes()));
-    if (const ErrorCode error = GetMemoryErrorWord()) {
-      storeRectangle(region, {});
-      setDrawingError(error);
-      return error;
-    }
-  }
+  if (const ErrorCode error = resizeRegion(region, bytes())) return error;
   ScanRegion& record = **region;
   record.size = static_cast<std::uint16_t>(bytes());
   record.box = box;
@@ -99,15 +105,7 @@ ErrorCode RegionWriter::storeIn(ScanRegion** region) const {
 
 ErrorCode storeRectangle(ScanRegion** region, const Rectangle& given) {
   const Rectangle box = isEmpty(given) ? Rectangle{} : given;
-  if ((*region)->size > rectangularRegionSize) {
-    ResizeHandle(asHandle(region), rectangularRegionSize);
-    if (const ErrorCode error = GetMemoryErrorWord()) {
-      (*region)->size = rectangularRegionSize;
-      (*region)->box = {};
-      setDrawingError(error);
-      return error;
-    }
-  }
+  if (const ErrorCode error = resizeRegion(region, rectangularRegionSize)) return error;
   (*region)->size = rectangularRegionSize;
   (*region)->box = box;
   return noError;
@@ -116,14 +114,7 @@ ErrorCode storeRectangle(ScanRegion** region, const Rectangle& given) {
 ErrorCode copyRegionContents(ScanRegion** source, ScanRegion** destination) {
   if (source == destination) return noError;
   const std::size_t size = sizeOf(source);
-  if ((*destination)->size != size) {
-    ResizeHandle(asHandle(destination), static_cast<std::int32_t>(size));
-    if (const ErrorCode error = GetMemoryErrorWord()) {
-      storeRectangle(destination, {});
-      setDrawingError(error);
-      return error;
-    }
-  }
+  if (const ErrorCode error = resizeRegion(destination, size)) return error;
   std::memcpy(static_cast<void*>(*destination), *source, size);
   (*destination)->size = static_cast<std::uint16_t>(size);
   return noError;
@@ -146,7 +137,7 @@ InversionPoints inversionPointsOf(ScanRegion** region) {
 }
 
 void normalize(InversionPoints& points) {
-  std::ranges::sort(points, {}, [](PointVH p) { return p.v * 0x10000 + p.h; });
+  std::ranges::sort(points, {}, [](PointVH p) { return p.v * 0x10000 + (p.h + 0x8000); });
   auto end = points.begin();
   for (const PointVH point : points) {
     if (end != points.begin() && end[-1] == point) {
