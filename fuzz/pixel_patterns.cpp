@@ -1,5 +1,5 @@
 // Pixel patterns and colour cursors come with clients' files. What is read of them holds as many
-// colours as it says, and can be copied and disposed of.
+// colours as it says, and can be copied, drawn with and disposed of.
 
 #include <lumenfold/lumenfold.h>
 
@@ -15,6 +15,23 @@ static void check(PixelMap** map) {
   if (colors && std::ssize(entriesOf(colors)) != (*colors)->lastIndex + 1) std::abort();
 }
 
+static constexpr Rectangle canvas{-3, -5, 9, 30};
+
+static DrawingPort* newWorld(FourCharacterCode format) {
+  DrawingPort* port = nullptr;
+  NewOffscreenWorld(&port, format, &canvas, nullptr, nullptr, 0);
+  return port;
+}
+
+static void paintWith(PixelPattern** pattern) {
+  static DrawingPort* const worlds[] = {newWorld(1), newWorld(8), newWorld(16), newWorld(32)};
+  for (DrawingPort* world : worlds) {
+    SetCurrentPortAndDevice(world, nullptr);
+    SetPenPixelPattern(pattern);
+    PaintRectangle(&canvas);
+  }
+}
+
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   static const std::int16_t started = LibraryInitialize(startWithoutSound);
   if (started < 0) std::abort();
@@ -23,6 +40,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     PixelPattern** copy = NewPixelPattern();
     CopyPixelPattern(pattern, copy);
     check((*copy)->map);
+    paintWith(copy);
     DisposePixelPattern(copy);
     DisposePixelPattern(pattern);
   }

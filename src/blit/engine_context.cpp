@@ -66,6 +66,7 @@ PixelMapDescriptor describePixels(const BitmapRecord* any, GraphicsDevice** devi
   }
   const auto size = static_cast<std::uint32_t>(to.pixelSize);
   to.depthShift = std::has_single_bit(size) && size <= 32 ? std::countr_zero(size) : 0;
+  to.pixelSize = 1 << to.depthShift;  // a stored one may be anything
   return to;
 }
 

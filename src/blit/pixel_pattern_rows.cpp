@@ -87,8 +87,8 @@ class WithoutColorSearch {
 bool hasItsPixels(const PixelMap& map, Handle data) {
   const std::int64_t width = widthOf(map.bounds), height = heightOf(map.bounds);
   const std::int64_t rowBytes = map.rowBytes & 0x3FFF;
-  return width > 0 && height > 0 && data && width * map.pixelSize <= rowBytes * 8 &&
-         rowBytes * height <= GetHandleLength(data);
+  return width > 0 && height > 0 && map.pixelSize > 0 && data &&
+         width * map.pixelSize <= rowBytes * 8 && rowBytes * height <= GetHandleLength(data);
 }
 
 ErrorCode expandPixels(const EngineContext& context, PatternRowWords& rows) {
@@ -98,6 +98,7 @@ ErrorCode expandPixels(const EngineContext& context, PatternRowWords& rows) {
   const LockedHandle locked(data);
   PixelMap from = *(*(*pattern)->map);
   from.base = static_cast<std::uint8_t*>(*data);
+  from.rowBytes = static_cast<std::uint16_t>((from.rowBytes & 0x3FFF) | pixelMapFlag);
   from.storage = plainStorage;
   from.link = nullptr;
 

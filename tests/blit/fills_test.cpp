@@ -263,6 +263,11 @@ TEST(PixelPatterns, DrawNothingWhenTheirDataIsShort) {
   map.bounds.bottom = 9;
   EXPECT_TRUE(drawsNothing());
   map = whole;
+  map.pixelSize = 0;
+  EXPECT_TRUE(drawsNothing());
+  map.pixelSize = 24;  // and no format of such pixels
+  EXPECT_TRUE(drawsNothing());
+  map = whole;
   (*pattern)->type = 7;
   EXPECT_TRUE(drawsNothing());
   (*pattern)->type = 1;
