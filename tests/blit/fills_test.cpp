@@ -242,6 +242,23 @@ TEST(PixelPatterns, MixOneColorOfTwoByTwo) {
   DisposePixelPattern(pattern);
 }
 
+TEST(PixelPatterns, AreDitheredWhenTheyAskForIt) {
+  const Image image({0, 0, 8, 8}, 32, 32, nullptr);
+  for (int i = 0; i < 64; ++i) image.pixels().set(i % 8, i / 8, 0x808080);
+  PixelPattern** const pattern = newPatternOf(image);
+  (*pattern)->type = 3;
+  const World world(1, 1, bounds);
+  SetPenPixelPattern(pattern);
+  PaintRectangle(&bounds);
+  int set = 0;
+  for (int i = 0; i < 64; ++i) {
+    set += static_cast<int>(world.pixels().get(i % 8, i / 8));
+    EXPECT_EQ(world.pixels().get(i % 8, i / 8), world.pixels().get(i % 8 + 16, i / 8));
+  }
+  EXPECT_NEAR(set, 32, 8);
+  DisposePixelPattern(pattern);
+}
+
 TEST(PixelPatterns, DrawNothingWhenTheirDataIsShort) {
   std::mt19937 random(24);
   const Image image({0, 0, 8, 8}, 8, 8, randomColors(random, 8));
