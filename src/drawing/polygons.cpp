@@ -22,7 +22,7 @@ bool isMissing(Polygon** polygon) {
   return true;
 }
 
-Polygon** openPolygon() {
+Polygon** openPolygon(DrawingPort& port) {
   const Handle polygon = AllocateClearedHandle(headerSize + growth);
   if (!polygon) {
     setDrawingError(GetMemoryErrorWord());
@@ -30,7 +30,6 @@ Polygon** openPolygon() {
   }
   openOne = reinterpret_cast<Polygon**>(polygon);
   (*openOne)->size = headerSize;
-  DrawingPort& port = *currentPort();
   port.polygonRecording = 1;
   --port.penVisibility;
   return openOne;
@@ -44,8 +43,7 @@ Rectangle boxOf(std::span<const PointVH> points) {
   return box;
 }
 
-void closePolygon() {
-  DrawingPort& port = *currentPort();
+void closePolygon(DrawingPort& port) {
   if (!port.polygonRecording) return;
   port.polygonRecording = 0;
   ++port.penVisibility;
@@ -76,8 +74,8 @@ void mapPolygonBetweenRects(Polygon** polygon, const Rectangle* from, const Rect
 }
 
 constexpr Implementation operations[] = {
-    implements<OpenPolygon, clearing<openPolygon>>(),
-    implements<ClosePolygon, clearing<closePolygon>>(),
+    implements<OpenPolygon, clearing<onPort<openPolygon>>>(),
+    implements<ClosePolygon, clearing<onPort<closePolygon>>>(),
     implements<DisposePolygon, clearing<disposePolygon>>(),
     implements<OffsetPolygon, clearing<offsetPolygon>>(),
     implements<MapPolygonBetweenRects, clearing<mapPolygonBetweenRects>>(),

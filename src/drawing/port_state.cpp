@@ -7,20 +7,6 @@
 namespace lumenfold {
 namespace {
 
-template <auto Routine, typename R, typename... Parameters>
-R runOnCurrentPort(Parameters... arguments) {
-  DrawingPort* port = currentPort();
-  if (port) return Routine(*port, arguments...);
-  return R();
-}
-template <auto Routine, typename R, typename... Parameters>
-constexpr auto portRoutine(R (*)(DrawingPort&, Parameters...)) {
-  return &runOnCurrentPort<Routine, R, Parameters...>;
-}
-/// The routine of an operation that works on the current port; nothing while there is none.
-template <auto Routine>
-constexpr auto onPort = portRoutine<Routine>(Routine);
-
 // ---- Pixels and place --------------------------------------------------------------------------
 
 void setPortBitmap(DrawingPort& port, const BitmapRecord* bitmap) {

@@ -11,6 +11,20 @@ namespace lumenfold {
 /// The calling thread's current port; the default port when it has set none.
 DrawingPort* currentPort();
 
+template <auto Routine, typename R, typename... Parameters>
+R runOnCurrentPort(Parameters... arguments) {
+  DrawingPort* port = currentPort();
+  if (port) return Routine(*port, arguments...);
+  return R();
+}
+template <auto Routine, typename R, typename... Parameters>
+constexpr auto portRoutine(R (*)(DrawingPort&, Parameters...)) {
+  return &runOnCurrentPort<Routine, R, Parameters...>;
+}
+/// The routine of an operation that works on the current port; nothing while there is none.
+template <auto Routine>
+inline constexpr auto onPort = portRoutine<Routine>(Routine);
+
 /// Whatever a client may pass as a bitmap (a bitmap, a pixel map, a port's bitmap field) as the
 /// record with the pixels; it is a PixelMap when isPixelMap says so.
 inline const BitmapRecord* resolvePortBitmap(const BitmapRecord* any) {

@@ -37,17 +37,14 @@ void addStep(int row, int from, int to) {
   add({{v, static_cast<std::int16_t>(from)}, {v, static_cast<std::int16_t>(to)}});
 }
 
-void startRegionRecording() {
-  DrawingPort& port = *currentPort();
+void startRegionRecording(DrawingPort& port) {
   recording = {};
   port.regionRecording = reinterpret_cast<Handle>(&recording);  // a mark that is not null
   --port.penVisibility;
 }
 
-void stopRegionRecording(ScanRegion** region) {
-  if (isMissing(region)) return;
-  DrawingPort& port = *currentPort();
-  if (!port.regionRecording) return;
+void stopRegionRecording(DrawingPort& port, ScanRegion** region) {
+  if (isMissing(region) || !port.regionRecording) return;
   port.regionRecording = nullptr;
   ++port.penVisibility;
   const Recording recorded = std::exchange(recording, {});
@@ -59,8 +56,8 @@ void stopRegionRecording(ScanRegion** region) {
 }
 
 constexpr Implementation operations[] = {
-    implements<StartRegionRecording, clearing<startRegionRecording>>(),
-    implements<StopRegionRecording, clearing<stopRegionRecording>>(),
+    implements<StartRegionRecording, clearing<onPort<startRegionRecording>>>(),
+    implements<StopRegionRecording, clearing<onPort<stopRegionRecording>>>(),
 };
 const OperationList regionRecordingOperations{operations};
 

@@ -68,11 +68,9 @@ void movePixels(DrawingPort& port, const Rectangle& rect, int dh, int dv, ScanRe
   if (port.isColor() && port.color.extras) (*port.color.extras)->flags = extrasFlags;
 }
 
-void scrollRectangle(const Rectangle* given, std::int16_t dh, std::int16_t dv,
+void scrollRectangle(DrawingPort& port, const Rectangle* given, std::int16_t dh, std::int16_t dv,
                      ScanRegion** update) {
-  DrawingPort* const port = currentPort();
-  if (!port) return;
-  if (port->penVisibility < 0 || (dh == 0 && dv == 0)) {
+  if (port.penVisibility < 0 || (dh == 0 && dv == 0)) {
     if (update) storeRectangle(update, {});
     return;
   }
@@ -81,23 +79,23 @@ void scrollRectangle(const Rectangle* given, std::int16_t dh, std::int16_t dv,
   if (!visible || !moved) return;
   using enum RegionOperation;
   storeRectangle(visible, rect);
-  regionSetOperation(intersection, visible, port->visibleRegion, visible);
-  regionSetOperation(intersection, visible, port->clipRegion, visible);
+  regionSetOperation(intersection, visible, port.visibleRegion, visible);
+  regionSetOperation(intersection, visible, port.clipRegion, visible);
   if (drawingError() != noError || copyRegionContents(visible, moved) != noError) return;
   OffsetRegion(moved, dh, dv);
   if (drawingError() != noError) return;
   regionSetOperation(intersection, moved, visible, moved);
-  leaveOutOtherColors(*port, rect, dh, dv, moved);
+  leaveOutOtherColors(port, rect, dh, dv, moved);
   if (drawingError() != noError) return;
 
-  movePixels(*port, rect, dh, dv, moved);
+  movePixels(port, rect, dh, dv, moved);
   if (!update) return;
   regionSetOperation(difference, visible, moved, update);
   EraseRegion(update);
 }
 
 constexpr Implementation operations[] = {
-    implements<ScrollRectangle, clearing<scrollRectangle>>(),
+    implements<ScrollRectangle, clearing<onPort<scrollRectangle>>>(),
 };
 const OperationList scrollingOperations{operations};
 

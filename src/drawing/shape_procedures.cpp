@@ -126,8 +126,7 @@ void recordInPicture(RectangularShape shape, std::uint8_t verb, const Rectangle&
     pictureHooks.recordRectangularShape(shape, verbOf(verb), rect, first, second);
 }
 
-void defaultRectProc(std::uint8_t verb, const Rectangle* given) {
-  DrawingPort& port = *currentPort();
+void defaultRectProc(DrawingPort& port, std::uint8_t verb, const Rectangle* given) {
   const Rectangle rect = *given;
   if (recordsRegion(port, verb)) recordRectInRegion(rect);
   recordInPicture(RectangularShape::rectangle, verb, rect);
@@ -135,9 +134,8 @@ void defaultRectProc(std::uint8_t verb, const Rectangle* given) {
   drawOnDevices(port, rect, [&] { drawRectangle(verbOf(verb), rect); });
 }
 
-void defaultRoundRectProc(std::uint8_t verb, const Rectangle* given, std::int16_t givenWidth,
-                          std::int16_t givenHeight) {
-  DrawingPort& port = *currentPort();
+void defaultRoundRectProc(DrawingPort& port, std::uint8_t verb, const Rectangle* given,
+                          std::int16_t givenWidth, std::int16_t givenHeight) {
   const Rectangle rect = *given;
   const int width = std::max(0, std::min<int>(givenWidth, widthOf(rect)));
   const int height = std::max(0, std::min<int>(givenHeight, heightOf(rect)));
@@ -151,8 +149,7 @@ void defaultRoundRectProc(std::uint8_t verb, const Rectangle* given, std::int16_
   });
 }
 
-void defaultOvalProc(std::uint8_t verb, const Rectangle* given) {
-  DrawingPort& port = *currentPort();
+void defaultOvalProc(DrawingPort& port, std::uint8_t verb, const Rectangle* given) {
   const Rectangle rect = *given;
   if (recordsRegion(port, verb)) recordOvalOutlineInRegion(rect, widthOf(rect), heightOf(rect));
   recordInPicture(RectangularShape::oval, verb, rect);
@@ -162,9 +159,8 @@ void defaultOvalProc(std::uint8_t verb, const Rectangle* given) {
   });
 }
 
-void defaultArcProc(std::uint8_t verb, const Rectangle* given, std::int16_t startAngle,
-                    std::int16_t arcAngle) {
-  DrawingPort& port = *currentPort();
+void defaultArcProc(DrawingPort& port, std::uint8_t verb, const Rectangle* given,
+                    std::int16_t startAngle, std::int16_t arcAngle) {
   const Rectangle rect = *given;
   recordInPicture(RectangularShape::arc, verb, rect, startAngle, arcAngle);
   if (port.penVisibility < 0 || arcAngle == 0 || isEmpty(rect)) return;
@@ -194,8 +190,7 @@ void addToOpenPolygon(Polygon** polygon) {
   for (std::size_t i = 1; i < count; ++i) recordPolygonPoint(pointsOf(polygon)[i]);
 }
 
-void defaultPolygonProc(std::uint8_t verb, Polygon** polygon) {
-  DrawingPort& port = *currentPort();
+void defaultPolygonProc(DrawingPort& port, std::uint8_t verb, Polygon** polygon) {
   if (!polygon || !*polygon) return setDrawingError(nullPolygonError);
   const Rectangle box = (*polygon)->box;
   if (verb == frameShape && port.polygonRecording) addToOpenPolygon(polygon);
@@ -227,8 +222,7 @@ bool makeFrame(ScanRegion** region, PointVH pen, ScanRegion** frame) {
   return drawingError() == noError;
 }
 
-void defaultRegionProc(std::uint8_t verb, ScanRegion** region) {
-  DrawingPort& port = *currentPort();
+void defaultRegionProc(DrawingPort& port, std::uint8_t verb, ScanRegion** region) {
   if (isMissing(region)) return;
   if (recordsRegion(port, verb)) recordRegionInRegion(region);
   if (pictureHooks.recordRegion) pictureHooks.recordRegion(verbOf(verb), region);
@@ -240,9 +234,8 @@ void defaultRegionProc(std::uint8_t verb, ScanRegion** region) {
   DestroyHandle(asHandle(frame));
 }
 
-void defaultLineProc(PointVH end) {
+void defaultLineProc(DrawingPort& port, PointVH end) {
   constexpr std::uint16_t penInPixelCentre = 0x8000;
-  DrawingPort& port = *currentPort();
   const PointVH start = port.penLocation;
   if (port.polygonRecording) {
     recordPolygonPoint(end);
@@ -257,13 +250,13 @@ void defaultLineProc(PointVH end) {
 }
 
 constexpr Implementation operations[] = {
-    implements<DefaultLineProc, clearing<defaultLineProc>>(),
-    implements<DefaultRectProc, clearing<defaultRectProc>>(),
-    implements<DefaultRoundRectProc, clearing<defaultRoundRectProc>>(),
-    implements<DefaultOvalProc, clearing<defaultOvalProc>>(),
-    implements<DefaultArcProc, clearing<defaultArcProc>>(),
-    implements<DefaultPolygonProc, clearing<defaultPolygonProc>>(),
-    implements<DefaultRegionProc, clearing<defaultRegionProc>>(),
+    implements<DefaultLineProc, clearing<onPort<defaultLineProc>>>(),
+    implements<DefaultRectProc, clearing<onPort<defaultRectProc>>>(),
+    implements<DefaultRoundRectProc, clearing<onPort<defaultRoundRectProc>>>(),
+    implements<DefaultOvalProc, clearing<onPort<defaultOvalProc>>>(),
+    implements<DefaultArcProc, clearing<onPort<defaultArcProc>>>(),
+    implements<DefaultPolygonProc, clearing<onPort<defaultPolygonProc>>>(),
+    implements<DefaultRegionProc, clearing<onPort<defaultRegionProc>>>(),
 };
 const OperationList shapeProcedureOperations{operations};
 

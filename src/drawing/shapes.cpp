@@ -24,20 +24,16 @@ struct Shape;
 template <typename... Description, void (*DrawingProcRecord::*Slot)(std::uint8_t, Description...)>
 struct Shape<Slot> {
   template <ShapeVerb Verb>
-  static void draw(Description... shape) {
-    if (const DrawingPort* port = currentPort()) drawThrough<Slot>(*port, Verb, shape...);
+  static void draw(DrawingPort& port, Description... shape) {
+    drawThrough<Slot>(port, Verb, shape...);
   }
-  static void fill(Description... shape, const BitPattern8* pattern) {
-    DrawingPort* const port = currentPort();
-    if (!port) return;
-    setPatternField(*port, PatternField::fill, *pattern);
-    drawThrough<Slot>(*port, fillShape, shape...);
+  static void fill(DrawingPort& port, Description... shape, const BitPattern8* pattern) {
+    setPatternField(port, PatternField::fill, *pattern);
+    drawThrough<Slot>(port, fillShape, shape...);
   }
-  static void fillWithPixels(Description... shape, PixelPattern** pattern) {
-    DrawingPort* const port = currentPort();
-    if (!port) return;
-    setPatternField(*port, PatternField::fill, pattern);
-    drawThrough<Slot>(*port, fillShape, shape...);
+  static void fillWithPixels(DrawingPort& port, Description... shape, PixelPattern** pattern) {
+    setPatternField(port, PatternField::fill, pattern);
+    drawThrough<Slot>(port, fillShape, shape...);
   }
 };
 using RectangleShape = Shape<&DrawingProcRecord::rectangle>;
@@ -53,77 +49,76 @@ constexpr std::uint16_t penInPixelCentre = 0x8000;
 
 std::int16_t sum(std::int16_t a, std::int16_t b) { return static_cast<std::int16_t>(a + b); }
 
-void movePenTo(std::int16_t h, std::int16_t v) {
-  DrawingPort* const port = currentPort();
-  if (!port) return;
-  port->penLocation = {v, h};
+void movePenTo(DrawingPort& port, std::int16_t h, std::int16_t v) {
+  port.penLocation = {v, h};
   drawingState().penFraction = penInPixelCentre;
-  if (port->isColor()) port->color.penFraction = penInPixelCentre;
+  if (port.isColor()) port.color.penFraction = penInPixelCentre;
 }
 
-void movePenBy(std::int16_t dh, std::int16_t dv) {
-  if (const DrawingPort* port = currentPort())
-    movePenTo(sum(port->penLocation.h, dh), sum(port->penLocation.v, dv));
+void movePenBy(DrawingPort& port, std::int16_t dh, std::int16_t dv) {
+  movePenTo(port, sum(port.penLocation.h, dh), sum(port.penLocation.v, dv));
 }
 
-void drawLineTo(std::int16_t h, std::int16_t v) {
+void drawLineTo(DrawingPort& port, std::int16_t h, std::int16_t v) {
   drawingState().penFraction = penInPixelCentre;
-  if (const DrawingPort* port = currentPort())
-    drawThrough<&DrawingProcRecord::line>(*port, PointVH{v, h});
+  drawThrough<&DrawingProcRecord::line>(port, PointVH{v, h});
 }
 
-void drawLineBy(std::int16_t dh, std::int16_t dv) {
-  if (const DrawingPort* port = currentPort())
-    drawLineTo(sum(port->penLocation.h, dh), sum(port->penLocation.v, dv));
+void drawLineBy(DrawingPort& port, std::int16_t dh, std::int16_t dv) {
+  drawLineTo(port, sum(port.penLocation.h, dh), sum(port.penLocation.v, dv));
 }
+
+/// Starts with a clear result; does nothing while there is no port.
+template <auto Routine>
+constexpr auto inPort = clearing<onPort<Routine>>;
 
 constexpr Implementation operations[] = {
-    implements<MovePenTo, clearing<movePenTo>>(),
-    implements<MovePenBy, clearing<movePenBy>>(),
-    implements<DrawLineTo, clearing<drawLineTo>>(),
-    implements<DrawLineBy, clearing<drawLineBy>>(),
+    implements<MovePenTo, inPort<movePenTo>>(),
+    implements<MovePenBy, inPort<movePenBy>>(),
+    implements<DrawLineTo, inPort<drawLineTo>>(),
+    implements<DrawLineBy, inPort<drawLineBy>>(),
 
-    implements<FrameRectangle, clearing<RectangleShape::draw<frameShape>>>(),
-    implements<PaintRectangle, clearing<RectangleShape::draw<paintShape>>>(),
-    implements<EraseRectangle, clearing<RectangleShape::draw<eraseShape>>>(),
-    implements<InvertRectangle, clearing<RectangleShape::draw<invertShape>>>(),
-    implements<FillRectangle, clearing<RectangleShape::fill>>(),
-    implements<FillRectangleColorPattern, clearing<RectangleShape::fillWithPixels>>(),
+    implements<FrameRectangle, inPort<RectangleShape::draw<frameShape>>>(),
+    implements<PaintRectangle, inPort<RectangleShape::draw<paintShape>>>(),
+    implements<EraseRectangle, inPort<RectangleShape::draw<eraseShape>>>(),
+    implements<InvertRectangle, inPort<RectangleShape::draw<invertShape>>>(),
+    implements<FillRectangle, inPort<RectangleShape::fill>>(),
+    implements<FillRectangleColorPattern, inPort<RectangleShape::fillWithPixels>>(),
 
-    implements<FrameOvalShape, clearing<OvalShape::draw<frameShape>>>(),
-    implements<PaintOvalShape, clearing<OvalShape::draw<paintShape>>>(),
-    implements<EraseOvalShape, clearing<OvalShape::draw<eraseShape>>>(),
-    implements<InvertOvalShape, clearing<OvalShape::draw<invertShape>>>(),
-    implements<FillOvalShape, clearing<OvalShape::fill>>(),
-    implements<FillOvalShapeColorPattern, clearing<OvalShape::fillWithPixels>>(),
+    implements<FrameOvalShape, inPort<OvalShape::draw<frameShape>>>(),
+    implements<PaintOvalShape, inPort<OvalShape::draw<paintShape>>>(),
+    implements<EraseOvalShape, inPort<OvalShape::draw<eraseShape>>>(),
+    implements<InvertOvalShape, inPort<OvalShape::draw<invertShape>>>(),
+    implements<FillOvalShape, inPort<OvalShape::fill>>(),
+    implements<FillOvalShapeColorPattern, inPort<OvalShape::fillWithPixels>>(),
 
-    implements<FrameRoundRectangle, clearing<RoundRectangleShape::draw<frameShape>>>(),
-    implements<PaintRoundRectangle, clearing<RoundRectangleShape::draw<paintShape>>>(),
-    implements<EraseRoundRectangle, clearing<RoundRectangleShape::draw<eraseShape>>>(),
-    implements<InvertRoundRectangle, clearing<RoundRectangleShape::draw<invertShape>>>(),
-    implements<FillRoundRectangle, clearing<RoundRectangleShape::fill>>(),
-    implements<FillRoundRectangleColorPattern, clearing<RoundRectangleShape::fillWithPixels>>(),
+    implements<FrameRoundRectangle, inPort<RoundRectangleShape::draw<frameShape>>>(),
+    implements<PaintRoundRectangle, inPort<RoundRectangleShape::draw<paintShape>>>(),
+    implements<EraseRoundRectangle, inPort<RoundRectangleShape::draw<eraseShape>>>(),
+    implements<InvertRoundRectangle, inPort<RoundRectangleShape::draw<invertShape>>>(),
+    implements<FillRoundRectangle, inPort<RoundRectangleShape::fill>>(),
+    implements<FillRoundRectangleColorPattern, inPort<RoundRectangleShape::fillWithPixels>>(),
 
-    implements<FrameArcShape, clearing<ArcShape::draw<frameShape>>>(),
-    implements<PaintArcShape, clearing<ArcShape::draw<paintShape>>>(),
-    implements<EraseArcShape, clearing<ArcShape::draw<eraseShape>>>(),
-    implements<InvertArcShape, clearing<ArcShape::draw<invertShape>>>(),
-    implements<FillArcShape, clearing<ArcShape::fill>>(),
-    implements<FillArcShapeColorPattern, clearing<ArcShape::fillWithPixels>>(),
+    implements<FrameArcShape, inPort<ArcShape::draw<frameShape>>>(),
+    implements<PaintArcShape, inPort<ArcShape::draw<paintShape>>>(),
+    implements<EraseArcShape, inPort<ArcShape::draw<eraseShape>>>(),
+    implements<InvertArcShape, inPort<ArcShape::draw<invertShape>>>(),
+    implements<FillArcShape, inPort<ArcShape::fill>>(),
+    implements<FillArcShapeColorPattern, inPort<ArcShape::fillWithPixels>>(),
 
-    implements<FrameRegion, clearing<RegionShape::draw<frameShape>>>(),
-    implements<PaintRegion, clearing<RegionShape::draw<paintShape>>>(),
-    implements<EraseRegion, clearing<RegionShape::draw<eraseShape>>>(),
-    implements<InvertRegion, clearing<RegionShape::draw<invertShape>>>(),
-    implements<FillRegion, clearing<RegionShape::fill>>(),
-    implements<FillRegionColorPattern, clearing<RegionShape::fillWithPixels>>(),
+    implements<FrameRegion, inPort<RegionShape::draw<frameShape>>>(),
+    implements<PaintRegion, inPort<RegionShape::draw<paintShape>>>(),
+    implements<EraseRegion, inPort<RegionShape::draw<eraseShape>>>(),
+    implements<InvertRegion, inPort<RegionShape::draw<invertShape>>>(),
+    implements<FillRegion, inPort<RegionShape::fill>>(),
+    implements<FillRegionColorPattern, inPort<RegionShape::fillWithPixels>>(),
 
-    implements<FramePolygon, clearing<PolygonShape::draw<frameShape>>>(),
-    implements<PaintPolygon, clearing<PolygonShape::draw<paintShape>>>(),
-    implements<ErasePolygon, clearing<PolygonShape::draw<eraseShape>>>(),
-    implements<InvertPolygon, clearing<PolygonShape::draw<invertShape>>>(),
-    implements<FillPolygon, clearing<PolygonShape::fill>>(),
-    implements<FillPolygonColorPattern, clearing<PolygonShape::fillWithPixels>>(),
+    implements<FramePolygon, inPort<PolygonShape::draw<frameShape>>>(),
+    implements<PaintPolygon, inPort<PolygonShape::draw<paintShape>>>(),
+    implements<ErasePolygon, inPort<PolygonShape::draw<eraseShape>>>(),
+    implements<InvertPolygon, inPort<PolygonShape::draw<invertShape>>>(),
+    implements<FillPolygon, inPort<PolygonShape::fill>>(),
+    implements<FillPolygonColorPattern, inPort<PolygonShape::fillWithPixels>>(),
 };
 const OperationList shapeOperations{operations};
 
