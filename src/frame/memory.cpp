@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "frame/library_lock.h"
+#include "frame/memory_records.h"
 #include "frame/operations.h"
 #include "platform/system.h"
 
@@ -20,134 +21,8 @@
 namespace lumenfold {
 namespace {
 
-enum class Kind : std::uint8_t { free = 0, pointer = 2, handle = 4 };
-
-struct HandleRecord {
-  void* block;
-  HandleRecord* self;      // the record's own address while it is a valid handle
-  std::uint32_t size;      // as asked for
-  std::uint32_t capacity;  // as allocated
-  std::uint8_t flags;
-  Kind kind;
-  HandleRecord* next;  // in use: newest first; free: the next free one
-  HandleRecord* previous;
-  HandleRecord* sameHash;
-};
-
 constexpr std::int64_t largestBlock = 0x7FFFFFFF;
 constexpr std::uint32_t slack = 4;  // bytes that a block carries beyond its size
-
-/// Slabs of records, aligned to their size so that an address tells its slab.
-class RecordSlabs {
- public:
-  static constexpr std::size_t slabBytes = 0x10000;
-  static constexpr std::size_t perSlab = slabBytes / sizeof(HandleRecord);
-
-  ~RecordSlabs() { clear(); }
-
-  /// A chain of free records, or null.
-  HandleRecord* add() {
-    auto* slab = static_cast<HandleRecord*>(std::aligned_alloc(slabBytes, slabBytes));
-    if (!slab) return nullptr;
-    std::fill_n(slab, perSlab, HandleRecord{});
-    for (std::size_t i = 0; i + 1 < perSlab; ++i) slab[i].next = &slab[i + 1];
-    slabs_.push_back(slab);
-    if (slabs_.size() * 2 > places_.size())
-      rehash();
-    else
-      insert(slab);
-    return slab;
-  }
-
-  /// Whether a record could lie at the address: it may then be read.
-  bool mayHold(const void* address) const {
-    const auto number = reinterpret_cast<std::uintptr_t>(address);
-    const std::uintptr_t slab = number & ~(slabBytes - 1), offset = number - slab;
-    if (places_.empty() || slab == 0 || offset % sizeof(HandleRecord) != 0 ||
-        offset / sizeof(HandleRecord) >= perSlab)
-      return false;
-    for (std::size_t i = place(slab); places_[i] != 0; i = (i + 1) & (places_.size() - 1)) {
-      if (places_[i] == slab) return true;
-    }
-    return false;
-  }
-
-  void clear() {
-    for (HandleRecord* slab : slabs_) std::free(slab);
-    slabs_.clear();
-    places_.clear();
-  }
-
- private:
-  std::size_t place(std::uintptr_t slab) const {
-    return (slab / slabBytes * 0x9E3779B97F4A7C15u >> 32) & (places_.size() - 1);
-  }
-  void insert(HandleRecord* slab) {
-    const auto number = reinterpret_cast<std::uintptr_t>(slab);
-    std::size_t i = place(number);
-    while (places_[i] != 0) i = (i + 1) & (places_.size() - 1);
-    places_[i] = number;
-  }
-  void rehash() {
-    places_.assign(std::max<std::size_t>(16, places_.size() * 2), 0);
-    for (HandleRecord* slab : slabs_) insert(slab);
-  }
-
-  std::vector<HandleRecord*> slabs_;
-  std::vector<std::uintptr_t> places_;  // open addressing, a power of two long
-};
-
-/// Finds the record of a block by its address.
-class BlockIndex {
- public:
-  void insert(HandleRecord* record) {
-    if (count_ >= buckets_.size()) grow();
-    HandleRecord*& head = buckets_[bucket(record->block)];
-    record->sameHash = head;
-    head = record;
-    ++count_;
-  }
-  void remove(HandleRecord* record) {
-    for (HandleRecord** link = &buckets_[bucket(record->block)]; *link; link = &(*link)->sameHash) {
-      if (*link != record) continue;
-      *link = record->sameHash;
-      --count_;
-      return;
-    }
-  }
-  HandleRecord* find(const void* block) const {
-    if (buckets_.empty()) return nullptr;
-    HandleRecord* record = buckets_[bucket(block)];
-    while (record && record->block != block) record = record->sameHash;
-    return record;
-  }
-  void clear() {
-    buckets_.clear();
-    count_ = 0;
-  }
-
- private:
-  std::size_t bucket(const void* block) const {
-    const auto number = reinterpret_cast<std::uintptr_t>(block) >> 4;
-    return (number * 0x9E3779B97F4A7C15u >> 20) & (buckets_.size() - 1);
-  }
-  void grow() {
-    std::vector<HandleRecord*> old(std::max<std::size_t>(2048, buckets_.size() * 2));
-    old.swap(buckets_);
-    for (HandleRecord* record : old) {
-      while (record) {
-        HandleRecord* next = record->sameHash;
-        HandleRecord*& head = buckets_[bucket(record->block)];
-        record->sameHash = head;
-        head = record;
-        record = next;
-      }
-    }
-  }
-
-  std::vector<HandleRecord*> buckets_;
-  std::size_t count_ = 0;
-};
 
 struct CleanupEntry {
   std::int16_t id;
@@ -188,7 +63,7 @@ std::int64_t charge(std::int64_t size) { return size == 0 ? 0 : size + slack; }
 // ---- Purging -----------------------------------------------------------------------------------
 
 bool isPurgeable(const HandleRecord& record) {
-  return record.kind == Kind::handle && record.size != 0 &&
+  return record.kind == BlockKind::handle && record.size != 0 &&
          (record.flags & (handlePurgeable | handleLocked)) == handlePurgeable;
 }
 
@@ -301,7 +176,7 @@ bool resizeAllowingMove(HandleRecord& record, std::int64_t size) {
   return block != nullptr;
 }
 
-HandleRecord* takeRecord(Kind kind) {
+HandleRecord* takeRecord(BlockKind kind) {
   if (!manager->firstFree) {
     manager->firstFree = manager->slabs.add();
     if (!manager->firstFree) return nullptr;
@@ -310,7 +185,7 @@ HandleRecord* takeRecord(Kind kind) {
   HandleRecord* record = manager->firstFree;
   manager->firstFree = record->next;
   *record = {
-      .self = kind == Kind::handle ? record : nullptr, .kind = kind, .next = manager->newest};
+      .self = kind == BlockKind::handle ? record : nullptr, .kind = kind, .next = manager->newest};
   if (manager->newest) manager->newest->previous = record;
   manager->newest = record;
   return record;
@@ -324,7 +199,7 @@ void releaseRecord(HandleRecord& record) {
   manager->firstFree = &record;
 }
 
-HandleRecord* newRecordWithBlock(Kind kind, std::int64_t size, bool cleared) {
+HandleRecord* newRecordWithBlock(BlockKind kind, std::int64_t size, bool cleared) {
   HandleRecord* record = manager ? takeRecord(kind) : nullptr;
   if (record && !allocateBlockFor(*record, size, cleared)) {
     releaseRecord(*record);
@@ -353,7 +228,7 @@ HandleRecord* recordOf(Handle handle) {
 
 HandleRecord* recordOfPointer(const void* block) {
   HandleRecord* record = manager && block ? manager->blocks.find(block) : nullptr;
-  if (record && record->kind != Kind::pointer) record = nullptr;
+  if (record && record->kind != BlockKind::pointer) record = nullptr;
   report(record ? noError : notAHandleError);
   return record;
 }
@@ -361,14 +236,14 @@ HandleRecord* recordOfPointer(const void* block) {
 // ---- Handles -----------------------------------------------------------------------------------
 
 Handle allocateHandle(std::int32_t size) {
-  return handleOf(newRecordWithBlock(Kind::handle, size, false));
+  return handleOf(newRecordWithBlock(BlockKind::handle, size, false));
 }
 
 Handle allocateClearedHandle(std::int32_t size) {
-  return handleOf(newRecordWithBlock(Kind::handle, size, true));
+  return handleOf(newRecordWithBlock(BlockKind::handle, size, true));
 }
 
-Handle allocateEmptyHandle() { return handleOf(manager ? takeRecord(Kind::handle) : nullptr); }
+Handle allocateEmptyHandle() { return handleOf(manager ? takeRecord(BlockKind::handle) : nullptr); }
 
 Handle newHandleReportError(std::int32_t size, ErrorCode* error) {
   const Handle handle = allocateHandle(size);
@@ -389,7 +264,7 @@ ErrorCode resizeRecord(HandleRecord& record, std::int64_t size) {
     done = allocateBlockFor(record, size);
   } else {
     purgeIfOverBudget(size);
-    done = record.flags & handleLocked || record.kind == Kind::pointer
+    done = record.flags & handleLocked || record.kind == BlockKind::pointer
                ? resizeInPlace(record, size)
                : resizeAllowingMove(record, size);
   }
@@ -430,7 +305,7 @@ void replaceHandleBlock(Handle handle, std::int32_t size) {
 
 Handle handleFromBlockPointer(const void* block) {
   HandleRecord* record = manager && block ? manager->blocks.find(block) : nullptr;
-  if (record && record->kind != Kind::handle) record = nullptr;
+  if (record && record->kind != BlockKind::handle) record = nullptr;
   report(record ? noError : noSuchBlockError);
   return handleOf(record);
 }
@@ -558,12 +433,12 @@ std::int32_t searchReplaceInHandle(Handle handle, std::int32_t offset, const voi
 // ---- Pointer blocks ----------------------------------------------------------------------------
 
 void* allocatePointer(std::int32_t size) {
-  const HandleRecord* record = newRecordWithBlock(Kind::pointer, size, false);
+  const HandleRecord* record = newRecordWithBlock(BlockKind::pointer, size, false);
   return record ? record->block : nullptr;
 }
 
 void* allocateClearedPointer(std::int32_t size) {
-  const HandleRecord* record = newRecordWithBlock(Kind::pointer, size, true);
+  const HandleRecord* record = newRecordWithBlock(BlockKind::pointer, size, true);
   return record ? record->block : nullptr;
 }
 
