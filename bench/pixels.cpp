@@ -56,30 +56,49 @@ void transfer(benchmark::State& state) {
   countPixels(state);
 }
 
+/// A world's pixels as pixman sees them.
+template <FourCharacterCode Format>
+class PixmanImage {
+ public:
+  explicit PixmanImage(const World& world)
+      : image_(pixman_image_create_bits(Format == pixelFormat::bgra        ? PIXMAN_x8r8g8b8
+                                        : Format == pixelFormat::little555 ? PIXMAN_x1r5g5b5
+                                                                           : PIXMAN_c8,
+                                        width, height,
+                                        reinterpret_cast<std::uint32_t*>(world.map->base),
+                                        static_cast<int>(world.rowBytes))) {
+    static pixman_indexed_t colors{};
+    for (std::uint32_t i = 0; i < 256; ++i) colors.rgba[i] = i * 0x10203;
+    if (Format == 8) pixman_image_set_indexed(image_, &colors);
+  }
+  ~PixmanImage() { pixman_image_unref(image_); }
+  PixmanImage(const PixmanImage&) = delete;
+
+  void scaleFrom(const Rectangle& from, const Rectangle& to) {
+    pixman_transform_t scale;
+    pixman_transform_init_scale(&scale, pixman_int_to_fixed(from.right) / to.right,
+                                pixman_int_to_fixed(from.bottom) / to.bottom);
+    pixman_image_set_transform(image_, &scale);
+    pixman_image_set_filter(image_, PIXMAN_FILTER_BILINEAR, nullptr, 0);
+  }
+  template <typename Other>
+  void drawOn(const Other& to, const Rectangle& rect) const {
+    pixman_image_composite32(PIXMAN_OP_SRC, image_, nullptr, to.get(), 0, 0, 0, 0, 0, 0, rect.right,
+                             rect.bottom);
+  }
+  pixman_image_t* get() const { return image_; }
+
+ private:
+  pixman_image_t* image_;
+};
+
 template <FourCharacterCode From, FourCharacterCode To>
 void pixman(benchmark::State& state) {
   const World from(From), to(To);
-  const auto formatOf = [](FourCharacterCode format) {
-    return format == pixelFormat::bgra        ? PIXMAN_x8r8g8b8
-           : format == pixelFormat::little555 ? PIXMAN_x1r5g5b5
-                                              : PIXMAN_c8;
-  };
-  const auto image = [&](const World& world, FourCharacterCode format) {
-    return pixman_image_create_bits(formatOf(format), width, height,
-                                    reinterpret_cast<std::uint32_t*>(world.map->base),
-                                    static_cast<int>(world.rowBytes));
-  };
-  static pixman_indexed_t colors{};
-  for (std::uint32_t i = 0; i < 256; ++i) colors.rgba[i] = i * 0x10203;
-  pixman_image_t* const source = image(from, From);
-  pixman_image_t* const destination = image(to, To);
-  if (From == 8) pixman_image_set_indexed(source, &colors);
-  for (auto _ : state)
-    pixman_image_composite32(PIXMAN_OP_SRC, source, nullptr, destination, 0, 0, 0, 0, 0, 0, width,
-                             height);
+  const PixmanImage<From> source(from);
+  const PixmanImage<To> destination(to);
+  for (auto _ : state) source.drawOn(destination, screen);
   countPixels(state);
-  pixman_image_unref(source);
-  pixman_image_unref(destination);
 }
 
 constexpr auto bgra = pixelFormat::bgra, little555 = pixelFormat::little555;
@@ -90,6 +109,48 @@ BENCHMARK(pixman<little555, bgra>);
 BENCHMARK(transfer<little555, bgra>);
 BENCHMARK(pixman<8, bgra>);
 BENCHMARK(transfer<8, bgra>);
+
+// Halving, doubling, and two thirds
+constexpr Rectangle half{0, 0, height / 2, width / 2}, part{0, 0, height * 2 / 3, width * 2 / 3};
+struct Scaling {
+  Rectangle from, to;
+};
+constexpr Scaling scalings[] = {{screen, half}, {half, screen}, {screen, part}};
+
+void pixmanScaled(benchmark::State& state) {
+  const auto& [from, to] = scalings[state.range(0)];
+  const World source(bgra), destination(bgra);
+  PixmanImage<bgra> image(source);
+  image.scaleFrom(from, to);
+  const PixmanImage<bgra> onto(destination);
+  for (auto _ : state) image.drawOn(onto, to);
+  countPixels(state);
+}
+
+template <FourCharacterCode From, FourCharacterCode To>
+void stretchedTransfer(benchmark::State& state) {
+  const auto& [from, to] = scalings[state.range(0)];
+  const World source(From), destination(To);
+  SetCurrentPortAndDevice(destination.port, nullptr);
+  for (auto _ : state)
+    TransferBits(&source.port->bitmap, &destination.port->bitmap, &from, &to, sourceCopy, nullptr);
+  countPixels(state);
+}
+
+template <FourCharacterCode From, FourCharacterCode To>
+void ditheredTransfer(benchmark::State& state) {
+  const World source(From), destination(To);
+  SetCurrentPortAndDevice(destination.port, nullptr);
+  for (auto _ : state)
+    TransferBits(&source.port->bitmap, &destination.port->bitmap, &screen, &screen, ditherCopy,
+                 nullptr);
+  countPixels(state);
+}
+BENCHMARK(pixmanScaled)->DenseRange(0, 2);
+BENCHMARK(stretchedTransfer<bgra, bgra>)->DenseRange(0, 2);
+BENCHMARK(stretchedTransfer<8, 8>)->DenseRange(0, 2);
+BENCHMARK(ditheredTransfer<bgra, 8>);
+BENCHMARK(ditheredTransfer<bgra, little555>);
 
 /// A checkered region of 8-pixel cells over the first rows, and a transfer of 64 rows through it:
 /// what lies below them must not count.

@@ -46,7 +46,7 @@ struct Big565 {
   static constexpr std::uint32_t memory(std::uint32_t word) { return swapBytes(to565(word)); }
   static constexpr std::uint32_t mask(std::uint32_t word) { return swapBytes(word); }
 };
-struct BlueFirst {
+struct BlueFirst {  // canonical as it lies
   static constexpr std::uint32_t canonical(std::uint32_t word) { return word; }
   static constexpr std::uint32_t memory(std::uint32_t word) { return word; }
   static constexpr std::uint32_t mask(std::uint32_t word) { return word; }
@@ -66,6 +66,10 @@ struct RedFirst {
 
 template <typename Format>
 void readWords(const std::uint8_t* from, std::size_t count, std::uint32_t* words) {
+  if constexpr (std::is_same_v<Format, BlueFirst>) {
+    std::memcpy(words, from, 4 * count);
+    return;
+  }
   for (std::size_t i = 0; i < count; ++i) {
     std::uint32_t word;
     std::memcpy(&word, from + 4 * i, 4);
@@ -75,6 +79,10 @@ void readWords(const std::uint8_t* from, std::size_t count, std::uint32_t* words
 
 template <typename Format>
 void writeWords(std::uint8_t* to, std::size_t count, const std::uint32_t* words) {
+  if constexpr (std::is_same_v<Format, BlueFirst>) {
+    std::memcpy(to, words, 4 * count);
+    return;
+  }
   for (std::size_t i = 0; i < count; ++i) {
     const std::uint32_t word = Format::memory(words[i]);
     std::memcpy(to + 4 * i, &word, 4);

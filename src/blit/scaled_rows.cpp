@@ -28,6 +28,14 @@ std::uint32_t largestOf(const std::uint32_t* indices, std::uint32_t count) {
   return *std::max_element(indices, indices + count);
 }
 
+/// Takes another row in.
+template <auto Combine>
+void combineInto(std::uint32_t* row, const std::uint32_t* other, std::size_t count) {
+  for (std::size_t i = 0; i < count; ++i) row[i] = Combine(row[i], other[i]);
+}
+
+constexpr std::uint32_t larger(std::uint32_t a, std::uint32_t b) { return a > b ? a : b; }
+
 using Runs = std::span<const SourceRun>;
 
 template <auto Combine>
@@ -105,17 +113,12 @@ void ScaledRows::readRow(int y, std::vector<std::uint32_t>& pixels) {
 void ScaledRows::combineRows(const SourceRun& run) {
   if (run.count > 2 && combining_ == Combining::colors) return averageRows(run);
   readRow(run.first, pixels_);
-  next_.resize(pixels_.size());
+  const auto combine = combining_ == Combining::colors ? combineInto<average> : combineInto<larger>;
   const int end = run.first + run.count;
   for (int y = run.first + 1; y < end; y += rowsAlike(y, end)) {
+    next_.resize(pixels_.size());
     readRow(y, next_);
-    std::uint32_t* const to = pixels_.data();
-    const std::uint32_t* const from = next_.data();
-    if (combining_ == Combining::colors) {
-      for (std::size_t i = 0; i < pixels_.size(); ++i) to[i] = average(to[i], from[i]);
-    } else {
-      for (std::size_t i = 0; i < pixels_.size(); ++i) to[i] = std::max(to[i], from[i]);
-    }
+    combine(pixels_.data(), next_.data(), pixels_.size());
   }
 }
 

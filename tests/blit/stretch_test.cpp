@@ -232,6 +232,104 @@ TEST(DitheredCopies, SpreadErrorsOverWhatIsDrawn) {
   }
 }
 
+TEST(DitheredCopies, GiveOperatorsWhatIsShown) {
+  std::mt19937 random(21);
+  constexpr Rectangle bounds{0, 0, 16, 50};
+  constexpr RGBTriple light{0xFFFF, 0xF800, 0x9000};
+  for (const FormatCase& to : {FormatCase{4, 4}, {8, 8}, {16, 16}}) {
+    const World world(to.format, to.depth, bounds), expected(to.format, to.depth, bounds),
+        dithered(to.format, to.depth, bounds);
+    const Image source(bounds, 32, 32, nullptr);
+    for (const int mode : {1, 2, 3, 5, 6, 7, 33, 34, 36, 37, 39}) {
+      source.pixels().fill(random);
+      world.pixels().fill(random);
+      copyPixels(world.pixels(), expected.pixels());
+      const auto copy = [&](const BitmapRecord* from, const World& onto, int how) {
+        SetCurrentPortAndDevice(onto.port(), nullptr);
+        if (how & ~ditherCopy) SetBackgroundRGB(&light);
+        TransferBits(from, &onto.port()->bitmap, &bounds, &bounds, static_cast<std::int16_t>(how),
+                     nullptr);
+      };
+      copy(source.bitmap(), dithered, ditherCopy);
+      copy(&dithered.port()->bitmap, expected, mode);
+      copy(source.bitmap(), world, mode | ditherCopy);
+      ASSERT_TRUE(samePixels(world.pixels(), expected.pixels())) << to.format << " mode " << mode;
+    }
+  }
+}
+
+TEST(DitheredCopies, ColorizeIndicesBeforeTheySpread) {
+  std::mt19937 random(22);
+  constexpr Rectangle bounds{0, 0, 16, 50};
+  constexpr std::uint32_t dark = 0x604010, light = 0xE0F0C0;
+  const auto triple = [](std::uint32_t c) {
+    return RGBTriple{static_cast<std::uint16_t>(c >> 16 << 8),
+                     static_cast<std::uint16_t>(c & 0xFF00), static_cast<std::uint16_t>(c << 8)};
+  };
+  const RGBTriple fore = triple(dark), back = triple(light);
+  PixelSet all(bounds);
+  all.toggle(bounds);
+  const Clip everywhere{all};
+  for (const FormatCase& to : {FormatCase{1, 1}, {8, 8}, {16, 16}}) {
+    const World world(to.format, to.depth, bounds), expected(to.format, to.depth, bounds);
+    ColorLookupTable** const colors = randomColors(random, 4);
+    const Image source(bounds, 4, 4, colors), colored(bounds, 32, 32, nullptr);
+    source.pixels().fill(random);
+    for (const int mode : {sourceCopy, notSourceCopy}) {
+      for (int v = 0; v < bounds.bottom; ++v) {
+        for (int h = 0; h < bounds.right; ++h) {
+          const std::uint32_t c = colorOf(source.map(), source.pixels().get(h, v));
+          colored.pixels().set(
+              h, v, mode == sourceCopy ? (c & light) | (~c & dark) : (c & dark) | (~c & light));
+        }
+      }
+      SetCurrentPortAndDevice(expected.port(), nullptr);
+      ditherPlainly(colored, expected, everywhere, bounds);
+      SetCurrentPortAndDevice(world.port(), nullptr);
+      SetForegroundRGB(&fore);
+      SetBackgroundRGB(&back);
+      TransferBits(source.bitmap(), &world.port()->bitmap, &bounds, &bounds,
+                   static_cast<std::int16_t>(mode | ditherCopy), nullptr);
+      EXPECT_TRUE(samePixels(world.pixels(), expected.pixels())) << to.format << " mode " << mode;
+    }
+    DisposeColorTable(colors);
+  }
+}
+
+TEST(StretchedCopies, LetClientsMatchEachSourcePixel) {
+  std::mt19937 random(23);
+  constexpr Rectangle bounds{0, 0, 8, 40}, half{0, 0, 4, 20};
+  const ColorSearchProc greenOnly = [](RGBTriple* color, std::uint32_t* value) -> std::uint8_t {
+    *value = color->green >> 8 & 0x7F;
+    return 1;
+  };
+  for (const FormatCase& to : {FormatCase{8, 8}, {16, 16}, {32, 32}}) {
+    const World world(to.format, to.depth, bounds);
+    AddColorSearchProc(greenOnly);
+    const Palette palette{to.depth,
+                          to.depth == 8 ? *(*(*GetCurrentDevice())->map)->colorTable : nullptr};
+    for (const FormatCase& from : {FormatCase{16, 16}, {32, 32}}) {
+      const Image source(half, from.format, from.depth, nullptr);
+      source.pixels().fill(random);
+      EXPECT_TRUE(drawsAs(
+          world,
+          [&](int h, int v, std::uint32_t) {
+            const std::uint32_t color = colorOf(source.map(), source.pixels().get(h / 2, v / 2));
+            const std::uint32_t match = color >> 8 & 0x7F;
+            if (to.depth > 8) return match;
+            return palette.nearest(
+                {palette.shown(match, 0), palette.shown(match, 1), palette.shown(match, 2)});
+          },
+          [&] {
+            TransferBits(source.bitmap(), &world.port()->bitmap, &half, &bounds, sourceCopy,
+                         nullptr);
+          }))
+          << "from " << from.format << " to " << to.format;
+    }
+    RemoveColorSearchProc(greenOnly);
+  }
+}
+
 TEST(StretchedCopies, AgreeWithPlainScalingThenCopying) {
   std::mt19937 random(3);
   constexpr Rectangle bounds{-3, 5, 22, 75}, sourceBounds{2, -7, 44, 95};

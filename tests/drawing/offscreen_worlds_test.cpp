@@ -233,3 +233,59 @@ TEST(UpdateOffscreenWorld, KeepsThePictureWhenAsked) {
   EXPECT_EQ(color, blue);
   SetCurrentPortAndDevice(before, nullptr);
 }
+
+TEST(UpdateOffscreenWorld, FitsThePictureAsACopyWould) {
+  struct Case {
+    FourCharacterCode from, to;
+    std::uint32_t flags;
+    Rectangle bounds, source, drawn;  // what is copied, and where it comes to lie
+  };
+  constexpr Rectangle larger{-5, 10, 35, 55}, smaller{3, 3, 14, 20}, wide{0, 0, 12, 64};
+  const Case cases[] = {
+      {32, 32, worldStretch, larger, bounds, larger},
+      {32, 8, worldStretch, smaller, bounds, smaller},
+      {8, 8, worldStretch, wide, bounds, wide},
+      {32, 1, worldStretch | worldDither, larger, bounds, larger},
+      {32, 16, worldStretch | worldDither, bounds, bounds, bounds},
+      {32, 8, worldClip | worldDither, larger, bounds, {-5, 10, 15, 40}},
+      {16, 4, worldClip | worldDither, wide, {0, 0, 12, 30}, {0, 0, 12, 30}},
+  };
+  DrawingPort* const before = GetCurrentPort(nullptr);
+  for (const Case& each : cases) {
+    SCOPED_TRACE(testing::Message() << each.from << " to " << each.to << std::hex << each.flags);
+    World world(each.from);
+    const World expected(each.to, each.bounds);
+    SetCurrentPortAndDevice(world.port, nullptr);
+    for (std::int16_t v = 0; v < 20; ++v) {
+      for (std::int16_t h = 0; h < 30; ++h) {
+        const RGBTriple color{static_cast<std::uint16_t>(h * 2000),
+                              static_cast<std::uint16_t>(v * 3000),
+                              static_cast<std::uint16_t>(h * v * 100)};
+        SetPixelColor(h, v, &color);
+      }
+    }
+    SetCurrentPortAndDevice(expected.port, nullptr);
+    EraseRectangle(&each.bounds);
+    TransferBits(&world.port->bitmap, &expected.port->bitmap, &each.source, &each.drawn,
+                 each.flags & worldDither ? ditherCopy : sourceCopy, nullptr);
+
+    const std::uint32_t changes =
+        UpdateOffscreenWorld(&world.port, each.to, &each.bounds, nullptr, nullptr, each.flags);
+    EXPECT_TRUE(changes & worldRemade);
+    EXPECT_EQ(changes & worldDither, each.from != each.to ? each.flags & worldDither : 0);
+    RGBTriple color, same;
+    int colors = 0;
+    for (std::int16_t v = each.drawn.top; v < each.drawn.bottom; ++v) {
+      for (std::int16_t h = each.drawn.left; h < each.drawn.right; ++h) {
+        SetCurrentPortAndDevice(world.port, nullptr);
+        GetPixelColor(h, v, &color);
+        SetCurrentPortAndDevice(expected.port, nullptr);
+        GetPixelColor(h, v, &same);
+        ASSERT_EQ(color, same) << h << ", " << v;
+        colors += color != RGBTriple{0xFFFF, 0xFFFF, 0xFFFF};
+      }
+    }
+    EXPECT_GT(colors, 50);  // there is a picture
+    SetCurrentPortAndDevice(before, nullptr);
+  }
+}
