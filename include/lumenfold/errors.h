@@ -72,6 +72,7 @@ inline constexpr ErrorCode componentNotCapturedError = -3002;
 inline constexpr ErrorCode wrongPlatformError = -3003;
 
 // Drawing
+inline constexpr ErrorCode noDirectDrawError = -26;
 inline constexpr ErrorCode noWorkQueueError = -151;
 inline constexpr ErrorCode inverseTableError = -152;
 inline constexpr ErrorCode colorIndexError = -153;

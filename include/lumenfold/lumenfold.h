@@ -9,6 +9,7 @@
 #include <lumenfold/components.h>
 #include <lumenfold/cursors.h>
 #include <lumenfold/devices.h>
+#include <lumenfold/display.h>
 #include <lumenfold/drawing_utilities.h>
 #include <lumenfold/errors.h>
 #include <lumenfold/events.h>
