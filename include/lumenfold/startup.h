@@ -20,4 +20,7 @@ inline constexpr Operation<0x1d, 9, std::int32_t()> LibraryTerminate;
 inline constexpr Operation<0x1d, 14, void(void (*)())> AddCrashCleanupProc;
 inline constexpr Operation<0x1d, 15, void(void (*)())> RemoveCrashCleanupProc;
 
+/// Pictures draw the compressed images in them from then on. Start-up does it.
+inline constexpr Operation<0x1d, 35, ErrorCode()> InstallCompressedPictureHook;
+
 }  // namespace lumenfold

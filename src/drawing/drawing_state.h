@@ -52,6 +52,10 @@ inline constexpr auto clearing = clearingRoutine<Routine>(Routine);
 ErrorCode startDrawing();
 void stopDrawing();
 
+/// Fonts, and the procedures that text is drawn and measured with.
+void startText();
+void stopText();
+
 /// The port that is current after start-up, so that a client may draw before it opens a window.
 void startFirstPort();
 void stopFirstPort();

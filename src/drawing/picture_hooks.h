@@ -5,6 +5,7 @@
 #include <lumenfold/shapes.h>
 
 #include <span>
+#include <string_view>
 
 namespace lumenfold {
 
@@ -31,7 +32,18 @@ struct PictureHooks {
   void (*recordRegion)(ShapeVerb verb, ScanRegion** region);
   /// From the pen's location, which is still where the line begins.
   void (*recordLine)(PointVH end);
+  /// At most 255 bytes, from the pen's location on.
+  void (*recordText)(std::string_view text, PointVH numerator, PointVH denominator);
 };
 inline PictureHooks pictureHooks{};
+
+/// What the image manager puts in for pictures with compressed images.
+struct CompressedPictureHook {
+  using OpcodeProcedure = decltype(ColorDrawingProcRecord::pictureOpcode);
+  OpcodeProcedure opcode;
+  OpcodeProcedure otherOpcodes;  // given back: what its own procedure hands all others to
+  ErrorCode (*startImageManager)();
+};
+inline CompressedPictureHook compressedPictureHook{};
 
 }  // namespace lumenfold

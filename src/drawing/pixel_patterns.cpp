@@ -266,7 +266,11 @@ ColorCursor** readColorCursor(std::span<const std::uint8_t> resource) {
   if (resource.size() < cursorHeader) return refuse<ColorCursor>(nullptr);
   ColorCursor** cursor = newClearedRecord<ColorCursor>();
   if (!cursor || !readSharedParts(resource, cursor)) return refuse(cursor);
-  std::memcpy(&(*cursor)->oneBitCursor, &resource[ownFields], sizeof(CursorImage));
+  CursorImage& image = (*cursor)->oneBitCursor;
+  std::memcpy(&image, &resource[ownFields], sizeof image);
+  BigEndianReader hotSpot(resource.subspan(ownFields + offsetof(CursorImage, hotSpot)));
+  image.hotSpot.v = hotSpot.i16();
+  image.hotSpot.h = hotSpot.i16();
   (*cursor)->colorSeed = newColorSeed();
   return cursor;
 }

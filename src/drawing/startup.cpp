@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "drawing/colors.h"
+#include "drawing/cursors.h"
 #include "drawing/devices.h"
 #include "drawing/pixel_maps.h"
 #include "drawing/ports.h"
@@ -155,6 +156,7 @@ ErrorCode startDrawing() {
 }
 
 void stopDrawing() {
+  stopCursors();
   LibraryGlobalBlock& all = globals();
   for (DrawingPort* port : state.ports)
     replaceCurrentPortEverywhere(port, unsetForThread<DrawingPort>());

@@ -25,6 +25,7 @@ constexpr ConstantOperations constants[] = {
     {0x09, 1, 14},  // event descriptors
     {0x0a, 1, 21},  // help tips
     {0x0d, 1, 39},  // drag and drop
+    {0x1a, 1, 7},   // drawing that isn't carried out
     {0x22, 1, 7},   // writing systems; settings are below
     {0x22, 9, 9},
     {0x22, 11, 28},

@@ -58,6 +58,8 @@ constexpr StartStep startSteps[] = {
     {"components", run<startComponents>},
     {"drawing", run<startDrawing>, Failure::ends},
     {"bit-transfer engine", run<startTransferEngine>},
+    {"text", run<startText>},
+    {"compressed pictures", run<InstallCompressedPictureHook.enter>},
     {"first port", run<startFirstPort>},
     {"timer and service threads", run<StartTimerAndServiceThreads>},
 };
@@ -74,6 +76,7 @@ constexpr StopStep stopSteps[] = {
     {"timer and service threads", [] { StopTimerAndServiceThreads(); }},
     {"first port", stopFirstPort},
     {"components", stopComponentManager},
+    {"text", stopText},
     {"bit-transfer engine", stopTransferEngine},
     {"drawing", stopDrawing},
     {"resources", stopResourceManager},

@@ -37,6 +37,9 @@ constexpr FontFamily families[] = {
      {"LiberationSerif-Regular.ttf", "LiberationSerif-Bold.ttf", "LiberationSerif-Italic.ttf",
       "LiberationSerif-BoldItalic.ttf"},
      false},
+    {"Unicode Sans",
+     {"LiberationSans-Regular.ttf", sansBold, "LiberationSans-Italic.ttf", sansBoldItalic},
+     false},
 };
 
 constexpr const char* folders[] = {

@@ -99,9 +99,13 @@ TEST(PixelPatterns, RefuseDamagedResources) {
 
 TEST(PixelPatterns, ReadCursors) {
   const StoredPattern stored{.header = 96, .mapOffset = 96, .dataOffset = 146, .tableOffset = 150};
-  ColorCursor** cursor = readColorCursor(stored.bytes());
+  Bytes bytes = stored.bytes();
+  bytes[85] = 3;
+  bytes[87] = 5;
+  ColorCursor** cursor = readColorCursor(bytes);
   ASSERT_TRUE(cursor);
   EXPECT_EQ((*cursor)->oneBitCursor.image[1], 2);
+  EXPECT_EQ((*cursor)->oneBitCursor.hotSpot, (PointVH{3, 5}));
   DisposeColorCursor(cursor);
 }
 
