@@ -1,5 +1,5 @@
-// Draws every shape, pattern, transfer mode and kind of copy at four depths, side by side, and
-// saves the picture as PNG: build/release/test_card card.png
+// Draws every shape, pattern, transfer mode and kind of copy, and text, at four depths, side by
+// side, and saves the picture as PNG: build/release/test_card card.png
 
 #include <lumenfold/lumenfold.h>
 
@@ -13,7 +13,7 @@ using namespace lumenfold;
 
 namespace {
 
-constexpr int panelWidth = 480, panelHeight = 400;
+constexpr int panelWidth = 480, panelHeight = 456;
 constexpr RGBTriple black{0, 0, 0}, white{0xFFFF, 0xFFFF, 0xFFFF}, red{0xFFFF, 0, 0},
     blue{0, 0x2000, 0xFFFF}, green{0, 0x9000, 0};
 constexpr BitPattern8 hatched{{0x11, 0x22, 0x44, 0x88, 0x11, 0x22, 0x44, 0x88}};
@@ -227,6 +227,40 @@ void drawClipped(DrawingPort* port) {
   DisposeRegionHandle(region);
 }
 
+// ---- Text --------------------------------------------------------------------------------------
+
+/// A line of faces, then sizes, modes and scales.
+void drawTexts() {
+  constexpr std::int16_t serif = 20, sansSerif = 21;
+  SetPortTextSize(14);
+  SetPortTextFont(serif);
+  moveTo(8, 408);
+  for (const int faces : {0, +boldFace, +italicFace, boldFace | underlineFace}) {
+    SetPortTextFace(static_cast<std::uint8_t>(faces));
+    DrawStringNative(CountedString("Quartz jig. "));
+  }
+  SetPortTextFont(sansSerif);
+  SetPortTextFace(0);
+  moveTo(8, 438);
+  for (const std::int16_t size : {9, 12, 18}) {
+    SetPortTextSize(size);
+    DrawStringNative(CountedString("Size "));
+  }
+  SetPortTextSize(12);
+  setColors(white, blue);
+  for (const std::int16_t mode : {+sourceCopy, +grayishTextMode}) {
+    SetPortTextMode(mode);
+    DrawStringNative(CountedString(" opaque "));
+  }
+  SetPortTextMode(sourceOr);
+  setColors(red, white);
+  StandardTextProc(5, " wide", {1, 2}, {1, 1});
+  StandardTextProc(5, " tall", {2, 1}, {1, 1});
+  const Rectangle box = at(380, 396, 94, 54);
+  setColors(black, white);
+  DrawTextBox("Lines, broken and centred in a box", 34, &box, 1);
+}
+
 bool drawPanel(FourCharacterCode depth, DrawingPort* card, const Rectangle& place) {
   DrawingPort* panel = nullptr;
   const Rectangle bounds = at(0, 0, panelWidth, panelHeight);
@@ -239,6 +273,7 @@ bool drawPanel(FourCharacterCode depth, DrawingPort* card, const Rectangle& plac
   drawModes();
   drawClipped(panel);
   drawCopies(panel);
+  drawTexts();
   SetCurrentPortAndDevice(card, nullptr);
   setColors(black, white);
   TransferBits(&panel->bitmap, &card->bitmap, &bounds, &place, sourceCopy, nullptr);

@@ -36,10 +36,10 @@ class PortContext {
     if (window_) {
       context_ = platform::GetDC(window_);
       origin_ = {-port.portRect.left, -port.portRect.top};
-    } else if (GetPortDIBSection(&port)) {
+    } else if (const BitmapRecord& pixels = *pixelsOf(port);
+               hasDirectColors(pixels) && GetPortDIBSection(&port)) {
       context_ = static_cast<HDC>(GetPortMemoryDC(&port));
-      const Rectangle& bounds = pixelsOf(port)->bounds;
-      origin_ = {-bounds.left, -bounds.top};
+      origin_ = {-pixels.bounds.left, -pixels.bounds.top};
     }
   }
   ~PortContext() {
@@ -52,6 +52,11 @@ class PortContext {
   POINT origin() const { return origin_; }
 
  private:
+  /// The colours of indexed bitmaps may have changed since the window system was told them.
+  static bool hasDirectColors(const BitmapRecord& pixels) {
+    return isPixelMap(pixels) && static_cast<const PixelMap&>(pixels).pixelSize > 8;
+  }
+
   platform::HWND window_;
   HDC context_ = nullptr;
   POINT origin_{};

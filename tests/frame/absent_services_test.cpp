@@ -28,6 +28,7 @@ TEST(AbsentServices, AnswerWithoutChangingAnything) {
   EXPECT_EQ(static_cast<std::int16_t>(call(0x29000a, 0x80000000)), -32768);
   EXPECT_EQ(static_cast<std::int16_t>(call(0x29000b, 0x12348765)), -0x789B);
   EXPECT_EQ(call(0x80000000 | 2 << 16 | 356, 0), -2020);
+  EXPECT_EQ(call(0x1a0007, toWord(&words[1])), 0);
   EXPECT_TRUE(hasOperation(0x0d0027));
   EXPECT_FALSE(hasOperation(0x0d0000));
   EXPECT_FALSE(hasOperation(0x290009));

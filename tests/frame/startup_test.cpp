@@ -7,6 +7,8 @@
 #include <exception>
 #include <string>
 
+#include "drawing/drawing_state.h"
+#include "drawing/picture_hooks.h"
 #include "frame/memory.h"
 #include "platform/desktop.h"
 
@@ -60,6 +62,26 @@ TEST(Startup, MemoryTellsItsUsersWhenItGoes) {
   called.clear();
   LibraryTerminate();
   EXPECT_EQ(called, "135");
+  LibraryInitialize(0);
+}
+
+/// The image manager's procedure comes first and knows the one that was there.
+TEST(Startup, LetsPicturesDrawCompressedImages) {
+  using Procedure = CompressedPictureHook::OpcodeProcedure;
+  const CompressedPictureHook before = compressedPictureHook;
+  Procedure& standard = drawingState().procedures.pictureOpcode;
+  const Procedure plain = [](Rectangle*, const Rectangle*, std::uint16_t, std::uint16_t) {};
+  standard = plain;
+  compressedPictureHook = {
+      .opcode = [](Rectangle*, const Rectangle*, std::uint16_t, std::uint16_t) {},
+      .startImageManager = [] { return ErrorCode{-8960}; }};
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(InstallCompressedPictureHook(), -8960);
+    EXPECT_EQ(standard, compressedPictureHook.opcode);
+    EXPECT_EQ(compressedPictureHook.otherOpcodes, plain);
+  }
+  compressedPictureHook = before;
+  LibraryTerminate();
   LibraryInitialize(0);
 }
 
