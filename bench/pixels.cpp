@@ -110,12 +110,13 @@ BENCHMARK(transfer<little555, bgra>);
 BENCHMARK(pixman<8, bgra>);
 BENCHMARK(transfer<8, bgra>);
 
-// Halving, doubling, and two thirds
-constexpr Rectangle half{0, 0, height / 2, width / 2}, part{0, 0, height * 2 / 3, width * 2 / 3};
+// Halving, doubling, two thirds and a quarter
+constexpr Rectangle half{0, 0, height / 2, width / 2}, part{0, 0, height * 2 / 3, width * 2 / 3},
+    quarter{0, 0, height / 4, width / 4};
 struct Scaling {
   Rectangle from, to;
 };
-constexpr Scaling scalings[] = {{screen, half}, {half, screen}, {screen, part}};
+constexpr Scaling scalings[] = {{screen, half}, {half, screen}, {screen, part}, {screen, quarter}};
 
 void pixmanScaled(benchmark::State& state) {
   const auto& [from, to] = scalings[state.range(0)];
@@ -146,9 +147,9 @@ void ditheredTransfer(benchmark::State& state) {
                  nullptr);
   countPixels(state);
 }
-BENCHMARK(pixmanScaled)->DenseRange(0, 2);
-BENCHMARK(stretchedTransfer<bgra, bgra>)->DenseRange(0, 2);
-BENCHMARK(stretchedTransfer<8, 8>)->DenseRange(0, 2);
+BENCHMARK(pixmanScaled)->DenseRange(0, 3);
+BENCHMARK(stretchedTransfer<bgra, bgra>)->DenseRange(0, 3);
+BENCHMARK(stretchedTransfer<8, 8>)->DenseRange(0, 3);
 BENCHMARK(ditheredTransfer<bgra, 8>);
 BENCHMARK(ditheredTransfer<bgra, little555>);
 

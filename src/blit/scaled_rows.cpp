@@ -13,8 +13,6 @@ constexpr std::uint32_t average(std::uint32_t a, std::uint32_t b) {
 }
 
 std::uint32_t averageOf(const std::uint32_t* colors, std::uint32_t count) {
-  if (count == 1) return colors[0];
-  if (count == 2) return average(colors[0], colors[1]);
   std::uint32_t red = count / 2, green = red, blue = red;
   for (std::uint32_t i = 0; i < count; ++i) {
     red += colors[i] >> 16 & 0xFF;
@@ -36,12 +34,41 @@ void combineInto(std::uint32_t* row, const std::uint32_t* other, std::size_t cou
 
 constexpr std::uint32_t larger(std::uint32_t a, std::uint32_t b) { return a > b ? a : b; }
 
+/// Sums of 32 bits hold the components of any number of rows.
+void addColors(const std::uint32_t* colors, std::size_t count, int weight, std::int32_t* red,
+               std::int32_t* green, std::int32_t* blue) {
+  for (std::size_t i = 0; i < count; ++i) {
+    red[i] += static_cast<int>(colors[i] >> 16 & 0xFF) * weight;
+    green[i] += static_cast<int>(colors[i] >> 8 & 0xFF) * weight;
+    blue[i] += static_cast<int>(colors[i] & 0xFF) * weight;
+  }
+}
+
+/// Rounded like averageOf. The extra half keeps a quotient that is whole from falling below it.
+void divideSums(const std::int32_t* red, const std::int32_t* green, const std::int32_t* blue,
+                std::size_t count, int divisor, std::uint32_t* colors) {
+  const double reciprocal = 1.0 / divisor, rounding = divisor / 2 + 0.5;
+  const auto divide = [=](std::int32_t sum) {
+    return static_cast<std::int32_t>((sum + rounding) * reciprocal);
+  };
+  for (std::size_t i = 0; i < count; ++i) {
+    colors[i] =
+        static_cast<std::uint32_t>(divide(red[i]) << 16 | divide(green[i]) << 8 | divide(blue[i]));
+  }
+}
+
 using Runs = std::span<const SourceRun>;
 
 template <auto Combine>
 void shrink(const std::uint32_t* from, Runs runs, std::uint32_t* to) {
   for (const SourceRun& run : runs)
     *to++ = Combine(from + run.first, static_cast<std::uint32_t>(run.count));
+}
+
+/// For runs of one or two; one colour is the average of itself.
+void shrinkByPairs(const std::uint32_t* from, Runs runs, std::uint32_t* to) {
+  for (const SourceRun& run : runs)
+    *to++ = average(from[run.first], from[run.first + run.count - 1]);
 }
 
 void halveColors(const std::uint32_t* from, Runs runs, std::uint32_t* to) {
@@ -65,10 +92,11 @@ bool areAll(Runs runs, int count) {
 
 ScaleColumns chooseScaling(Runs runs, Combining combining) {
   if (areAll(runs, 1)) return copy;
-  if (std::ranges::all_of(runs, [](const SourceRun& run) { return run.count == 1; }))
-    return stretch;
+  const int longest = std::ranges::max(runs, {}, &SourceRun::count).count;
+  if (longest == 1) return stretch;
   if (combining == Combining::indices) return shrink<largestOf>;
-  return areAll(runs, 2) ? halveColors : shrink<averageOf>;
+  if (areAll(runs, 2)) return halveColors;
+  return longest == 2 ? shrinkByPairs : shrink<averageOf>;
 }
 
 }  // namespace
@@ -122,28 +150,19 @@ void ScaledRows::combineRows(const SourceRun& run) {
   }
 }
 
-/// Sums of 32 bits hold the components of any number of rows.
 void ScaledRows::averageRows(const SourceRun& run) {
   const std::size_t width = pixels_.size();
-  const auto count = static_cast<std::uint32_t>(run.count);
-  sums_.assign(3 * width, count / 2);
-  std::uint32_t* const red = sums_.data();
-  std::uint32_t* const green = red + width;
-  std::uint32_t* const blue = green + width;
-  std::uint32_t* const pixels = pixels_.data();
+  sums_.assign(3 * width, 0);
+  std::int32_t* const red = sums_.data();
+  std::int32_t* const green = red + width;
+  std::int32_t* const blue = green + width;
   const int end = run.first + run.count;
   for (int y = run.first, alike; y < end; y += alike) {
     alike = rowsAlike(y, end);
-    const auto weight = static_cast<std::uint32_t>(alike);
     readRow(y, pixels_);
-    for (std::size_t i = 0; i < width; ++i) {
-      red[i] += (pixels[i] >> 16 & 0xFF) * weight;
-      green[i] += (pixels[i] >> 8 & 0xFF) * weight;
-      blue[i] += (pixels[i] & 0xFF) * weight;
-    }
+    addColors(pixels_.data(), width, alike, red, green, blue);
   }
-  for (std::size_t i = 0; i < width; ++i)
-    pixels[i] = red[i] / count << 16 | green[i] / count << 8 | blue[i] / count;
+  divideSums(red, green, blue, width, run.count, pixels_.data());
 }
 
 /// A wild rectangle may have ten thousands of rows that no pixel memory has: they all look the

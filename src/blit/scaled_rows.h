@@ -48,7 +48,8 @@ class ScaledRows {
   ScaleColumns scale_;
   SourceRun current_{0, 0};
 
-  std::vector<std::uint32_t> pixels_, next_, sums_, scaled_;
+  std::vector<std::uint32_t> pixels_, next_, scaled_;
+  std::vector<std::int32_t> sums_;
 };
 
 }  // namespace lumenfold

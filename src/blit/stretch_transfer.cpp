@@ -135,12 +135,35 @@ PixelConversion fromIndices(const EngineContext& context, const TransferOperator
   return convert;
 }
 
-/// What the operators see of the source once it is scaled.
+/// What the operators see of the source once it is scaled: a one-bit picture on deeper pixels has
+/// become one of two colours, except in the modes that draw where it is set or clear.
 SourceTraits scaledTraitsOf(const EngineContext& context, Combining combining) {
   SourceTraits traits = sourceTraitsOf(context);
   if (combining == Combining::colors) traits.depthShift = 5;
   if (context.dstMap.depthShift != 0) traits.oneBit = context.colorizeOneBit;
   return traits;
+}
+
+void drawDithered(const EngineContext& context, const StretchTables& tables,
+                  const TransferOperator& chosen) {
+  ScaledRows rows(context, Combining::colors, toColors(context, tables), {});
+  DitheredRows source(context, rows, chosen);
+  RowPainter painter(context, source, chosen, nearestIndex<8>);
+  forEachClippedRow(context, [&](int row, std::span<const ColumnSpan> spans) {
+    source.prepare(row, spans);
+    painter.paint(row, spans);
+  });
+}
+
+void drawScaled(const EngineContext& context, Combining combining, StretchTables& tables,
+                const TransferOperator& chosen) {
+  const bool colors = combining == Combining::colors;
+  ScaledRows rows(context, combining, colors ? toColors(context, tables) : PixelConversion{},
+                  colors ? fromColors(context, chosen) : fromIndices(context, chosen, tables));
+  StretchedRows source(context, rows);
+  RowPainter painter(context, source, chosen,
+                     toIndices(inverseLookup(currentDevice())).steps.front());
+  paintRows(context, painter);
 }
 
 }  // namespace
@@ -165,21 +188,10 @@ void stretchTransfer(EngineContext& context) {
   const TransferOperator chosen =
       chooseTransferOperator(context, scaledTraitsOf(context, combining));
   if (dithers) {
-    ScaledRows rows(context, combining, toColors(context, tables), {});
-    DitheredRows source(context, rows, chosen);
-    RowPainter painter(context, source, chosen, nearestIndex<8>);
-    return forEachClippedRow(context, [&](int row, std::span<const ColumnSpan> spans) {
-      source.prepare(row, spans);
-      painter.paint(row, spans);
-    });
+    drawDithered(context, tables, chosen);
+  } else {
+    drawScaled(context, combining, tables, chosen);
   }
-  const bool colors = combining == Combining::colors;
-  ScaledRows rows(context, combining, colors ? toColors(context, tables) : PixelConversion{},
-                  colors ? fromColors(context, chosen) : fromIndices(context, chosen, tables));
-  StretchedRows source(context, rows);
-  RowPainter painter(context, source, chosen,
-                     toIndices(inverseLookup(currentDevice())).steps.front());
-  paintRows(context, painter);
 }
 
 }  // namespace lumenfold
