@@ -135,8 +135,8 @@ PixelConversion fromIndices(const EngineContext& context, const TransferOperator
   return convert;
 }
 
-/// What the operators see of the source once it is scaled: a one-bit picture on deeper pixels has
-/// become one of two colours, except in the modes that draw where it is set or clear.
+/// On deeper pixels a one-bit picture counts as one only in the modes that look where it is set;
+/// the copying ones have put two colours in its place.
 SourceTraits scaledTraitsOf(const EngineContext& context, Combining combining) {
   SourceTraits traits = sourceTraitsOf(context);
   if (combining == Combining::colors) traits.depthShift = 5;
