@@ -10,6 +10,7 @@
 #include "drawing/mapping.h"
 #include "drawing/ports.h"
 #include "drawing/rectangles.h"
+#include "drawing/screen_access.h"
 
 namespace lumenfold {
 
@@ -60,6 +61,7 @@ PixelMapDescriptor describePixels(const BitmapRecord* any, GraphicsDevice** devi
     to.pixelSize = to.componentCount = to.componentSize = 1;
     to.colorTable = drawingState().blackAndWhite;
   }
+  if (to.needsWindowSystem()) to.base = nullptr;
   if (to.pixelFormat == 24 || to.pixelFormat == pixelFormat::bgr24) {
     to.pixelSize = 32;
     to.rowBytes *= 2;
@@ -75,6 +77,7 @@ PixelRows pixelRowsOf(const PixelMapDescriptor& map) {
   const bool packed = map.pixelFormat == 24 || map.pixelFormat == pixelFormat::bgr24;
   const std::ptrdiff_t rowBytes = packed ? map.rowBytes / 2 : map.rowBytes;
   std::ptrdiff_t byteCount = rowBytes * heightOf(map.bounds);
+  if (map.isScreen && map.deviceLink && !isReachable((*map.deviceLink)->device)) byteCount = 0;
   if (map.storage) byteCount = std::min<std::ptrdiff_t>(byteCount, GetHandleLength(map.storage));
   return {map.base, rowBytes, byteCount, map.pixelFormat, 1 << map.depthShift};
 }

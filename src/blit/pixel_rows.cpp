@@ -5,7 +5,7 @@
 #include <cstring>
 #include <cwchar>
 
-#include "drawing/screen_hooks.h"
+#include "drawing/window_pixels.h"
 
 namespace lumenfold {
 namespace {
@@ -156,11 +156,7 @@ PixelRows::Part PixelRows::insidePart(int row, int word, std::size_t count) cons
 }
 
 void PixelRows::read(int row, int word, std::size_t count, std::uint32_t* words) const {
-  if (window_) {
-    std::fill_n(words, count, 0);
-    if (screenHooks.readWindowWords) screenHooks.readWindowWords(*window_, row, word, count, words);
-    return;
-  }
+  if (window_) return readWindowWords(*window_, row, word, count, words);
   const Part part = insidePart(row, word, count);
   const int unit = routines_->bytesPerWord;
   const auto readEdge = [&](std::size_t i) {  // a word that lies partly outside, or wholly
@@ -185,6 +181,7 @@ std::uint32_t PixelRows::read(int row, int word) const {
 }
 
 void PixelRows::write(int row, int word, std::size_t count, const std::uint32_t* words) const {
+  if (window_) return writeWindowWords(*window_, row, word, count, words);
   const Part part = insidePart(row, word, count);
   const int unit = routines_->bytesPerWord;
   for (std::size_t i = 0; i < part.first; ++i)
@@ -198,10 +195,7 @@ void PixelRows::write(int row, int word, std::size_t count, const std::uint32_t*
 }
 
 void PixelRows::write(int row, int word, std::uint32_t value, std::uint32_t mask) const {
-  if (window_) {
-    if (screenHooks.writeWindowWord) screenHooks.writeWindowWord(*window_, row, word, value, mask);
-    return;
-  }
+  if (window_) return writeWindowWord(*window_, row, word, value, mask);
   const int unit = routines_->bytesPerWord;
   const std::ptrdiff_t at = row * rowBytes_ + std::ptrdiff_t{word} * unit;
   std::uint8_t bytes[4] = {};
@@ -217,6 +211,7 @@ void PixelRows::write(int row, int word, std::uint32_t value, std::uint32_t mask
 }
 
 void PixelRows::fill(int row, int word, std::size_t count, std::uint32_t value) const {
+  if (window_) return fillWindowWords(*window_, row, word, count, value);
   const Part part = insidePart(row, word, count);
   const auto unit = static_cast<std::size_t>(routines_->bytesPerWord);
   for (std::size_t i = 0; i < part.first; ++i) write(row, word + static_cast<int>(i), value, ~0u);

@@ -11,6 +11,7 @@
 #include "drawing/devices.h"
 #include "drawing/mapping.h"
 #include "drawing/ports.h"
+#include "drawing/screen_access.h"
 #include "frame/memory.h"
 
 namespace lumenfold {
@@ -215,6 +216,7 @@ FlatMask flattenMask(const TransferRequest& request, const Rectangle& destinatio
 }  // namespace
 
 void transferOnDevice(const TransferRequest& request, GraphicsDevice** sourceDevice) {
+  const ScreenAccessScope access(isOnScreen(request.source) || isOnScreen(request.destination));
   if (!request.mask) return transfer(request, sourceDevice);
   const bool scaled = !sameSize(request.sourceRect, request.destinationRect) ||
                       !sameSize(request.maskRect, request.destinationRect);

@@ -40,6 +40,9 @@ inline bool isMissingBitmap(const BitmapRecord* any) {
   return !any || reinterpret_cast<Word>(any) == offsetof(DrawingPort, bitmap);
 }
 
+/// Whether any kind of bitmap has the screen's pixels.
+bool isOnScreen(const BitmapRecord* any);
+
 /// Whether a bitmap is the one that the port draws into.
 bool isPortBitmap(const BitmapRecord& resolved, const DrawingPort& port);
 

@@ -16,10 +16,6 @@ namespace {
 
 using Device = GraphicsDevice**;
 
-bool isOnScreen(const BitmapRecord* any) {
-  return resolvePortBitmap(any)->base == globals().screenBase;
-}
-
 std::vector<Device> activeDevices() {
   std::vector<Device> devices;
   for (Device device = globals().deviceList; device; device = (*device)->next)
@@ -123,6 +119,10 @@ void transferOverDevices(const TransferRequest& request) {
 }
 
 }  // namespace
+
+bool isOnScreen(const BitmapRecord* any) {
+  return resolvePortBitmap(any)->base == globals().screenBase;
+}
 
 ErrorCode transferEverywhere(const TransferRequest& request) {
   if (isMissingBitmap(request.source) || isMissingBitmap(request.destination))

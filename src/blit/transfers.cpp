@@ -12,15 +12,12 @@
 #include "drawing/ports.h"
 #include "drawing/rectangles.h"
 #include "drawing/screen_access.h"
+#include "drawing/window_pixels.h"
 #include "frame/operations.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold {
 namespace {
-
-bool mayBeOnScreen(const BitmapRecord& resolved) {
-  return isPixelMap(resolved) || resolved.base == globals().screenBase;
-}
 
 void copy(const TransferRequest& request) {
   if (const ErrorCode error = transferEverywhere(request)) setDrawingError(error);
@@ -89,8 +86,8 @@ void transferBits(const BitmapRecord* source, const BitmapRecord* destination,
   request.regions[0] = mask;
   if (isMissingBitmap(source) || isMissingBitmap(destination))
     return setDrawingError(parameterError);
-  const ScreenAccessScope access(mayBeOnScreen(*resolvePortBitmap(destination)));
-  if (screenHooks.transferToWindow && screenHooks.transferToWindow(request)) return;
+  const ScreenAccessScope access(isOnScreen(source) || isOnScreen(destination));
+  if (transferThroughWindowSystem(request)) return;
   if (!transferThroughPort(request)) copy(request);
 }
 
@@ -209,7 +206,7 @@ void defaultBitsProc(const BitmapRecord* source, const Rectangle* from, const Re
                      std::int16_t mode, ScanRegion** mask) {
   if (isMissingBitmap(source)) return setDrawingError(parameterError);
   DrawingPort* const port = currentPort();
-  const ScreenAccessScope access(port->isColor() || pixelsOf(*port)->base == globals().screenBase);
+  const ScreenAccessScope access(isOnScreen(source) || isOnScreen(&port->bitmap));
   if (pictureHooks.recordChangedPortState && pictureHooks.recordChangedPortState() &&
       !recordCopy(source, *from, *to, mode, mask))
     return;

@@ -2,12 +2,13 @@
 // reserved entries, entries set, saved and restored.
 
 #include <algorithm>
+#include <vector>
 
 #include "drawing/color_procedures.h"
 #include "drawing/colors.h"
 #include "drawing/devices.h"
 #include "drawing/drawing_state.h"
-#include "drawing/screen_hooks.h"
+#include "drawing/screen_palette.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
 
@@ -145,8 +146,7 @@ void setDeviceEntries(std::int16_t start, std::int16_t last, ColorEntry* entries
     color = entries[i].color;
   }
   if (changed) (*deviceTable())->seed = newColorSeed();
-  if (screenHooks.showColors && hasFlag(**currentDevice(), deviceFlag::screen))
-    screenHooks.showColors(start, last, entries);
+  if (hasFlag(**currentDevice(), deviceFlag::screen)) showScreenColors(start, last, entries);
 }
 
 void saveDeviceEntries(ColorLookupTable** source, ColorLookupTable** destination,
@@ -194,8 +194,9 @@ void restoreDeviceEntries(ColorLookupTable** source, ColorLookupTable** destinat
   }
   if (!changed || destination != deviceTable()) return;
   (*destination)->seed = newColorSeed();
-  if (screenHooks.showColors && hasFlag(**currentDevice(), deviceFlag::screen))
-    screenHooks.showColors(0, static_cast<std::int16_t>(to.size() - 1), to.data());
+  if (!hasFlag(**currentDevice(), deviceFlag::screen)) return;
+  std::vector<ColorEntry> shown(to.begin(), to.end());  // showing them may move the table
+  showScreenColors(0, static_cast<std::int16_t>(shown.size() - 1), shown.data());
 }
 
 constexpr Implementation operations[] = {

@@ -8,11 +8,12 @@
 
 #include "drawing/color_procedures.h"
 #include "drawing/colors.h"
+#include "drawing/display.h"
 #include "drawing/pixel_maps.h"
 #include "drawing/ports.h"
 #include "drawing/rectangles.h"
 #include "drawing/screen_access.h"
-#include "drawing/screen_hooks.h"
+#include "frame/hooks.h"
 #include "frame/library_lock.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
@@ -38,8 +39,7 @@ ScreenAccessRecord** newScreenAccess() {
   ScreenAccessRecord** access = newClearedRecord<ScreenAccessRecord>();
   if (!access) return nullptr;
   LockHandle(asHandle(access));
-  std::construct_at(&(*access)->disposal);
-  std::construct_at(&(*access)->drawing);
+  std::construct_at(*access);
   return access;
 }
 
@@ -47,7 +47,7 @@ ScreenAccessRecord** newScreenAccess() {
 void waitForDrawing(ScreenAccessRecord& access) {
   const std::lock_guard guard(access.disposal);
   while (access.lockCount > 0) {
-    if (access.drawing.try_lock()) return access.drawing.unlock();
+    if (access.drawing.tryTake()) return access.drawing.give();
     yieldLibraryLock();
   }
 }
@@ -55,9 +55,8 @@ void waitForDrawing(ScreenAccessRecord& access) {
 void disposeScreenAccess(ScreenAccessRecord** access) {
   if (!access) return;
   waitForDrawing(**access);
-  std::destroy_at(&(*access)->disposal);
-  std::destroy_at(&(*access)->drawing);
   destroy((*access)->realisedColors);
+  std::destroy_at(*access);
   destroy(access);
 }
 
@@ -133,8 +132,7 @@ ErrorCode chooseMode(GraphicsDevice** device, std::int32_t mode) {
   if (mode != (*device)->mode) {
     (*device)->cursorDepth = 0;
     (*device)->mode = mode;
-    if (const ErrorCode error = screenHooks.describeScreen((*device)->map, (*device)->access))
-      return error;
+    if (const ErrorCode error = describeScreen(device)) return error;
     (*device)->type = mapOf(device).pixelSize >= 16 ? 2 : 0;
     (*mapOf(device).link)->device = device;
   }
@@ -161,7 +159,7 @@ ErrorCode initGraphicsDevice(std::int16_t reference, std::int32_t mode, Graphics
   }
   if (drawingState().initialized && hasFlag(**device, deviceFlag::mainScreen))
     movePorts(oldBase, device);
-  if (screenHooks.restorePalette) screenHooks.restorePalette(device);
+  if (hooks::restoreDevicePalette) hooks::restoreDevicePalette(device);
   return noError;
 }
 

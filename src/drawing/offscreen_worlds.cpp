@@ -6,11 +6,11 @@
 
 #include "drawing/colors.h"
 #include "drawing/devices.h"
+#include "drawing/native_bitmaps.h"
 #include "drawing/pixel_formats.h"
 #include "drawing/pixel_maps.h"
 #include "drawing/ports.h"
 #include "drawing/rectangles.h"
-#include "drawing/screen_hooks.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
 
@@ -40,10 +40,7 @@ struct WorldPlan {
 };
 
 ErrorCode readNativeBitmap(WorldRequest& request) {
-  NativeBitmapInfo info{};
-  if (const ErrorCode error =
-          screenHooks.describeNativeBitmap(request.nativeBitmap, request.nativeContext, &info))
-    return error;
+  const NativeBitmapInfo info = describeNativeBitmap(request.nativeBitmap, request.nativeContext);
   if (bitsPerPixel(info.format) == 0) return depthError;
   request.format = info.format;
   request.bounds = info.bounds;
@@ -124,7 +121,7 @@ GraphicsDevice** newWorldDevice(const WorldPlan& plan) {
 
 void disposeWorldDevice(GraphicsDevice** device) {
   removeOffscreenDevice(device);
-  screenHooks.detachPixels(device);
+  detachOffscreenPixels(device);
   DisposeGraphicsDevice(device);
 }
 
@@ -201,14 +198,14 @@ ErrorCode makeWorld(const WorldRequest& given, DrawingPort** out) {
   if (error != noError) return error;
   if (!device) return drawingError();
 
-  error = screenHooks.attachPixels(device, {.format = plan.format,
-                                            .width = widthOf(plan.bounds),
-                                            .height = heightOf(plan.bounds),
-                                            .rowBytes = plan.rowBytes,
-                                            .colors = mapOf(device).colorTable,
-                                            .pixels = request.pixels,
-                                            .nativeBitmap = request.nativeBitmap,
-                                            .nativeContext = request.nativeContext});
+  error = attachOffscreenPixels(device, {.format = plan.format,
+                                         .width = widthOf(plan.bounds),
+                                         .height = heightOf(plan.bounds),
+                                         .rowBytes = plan.rowBytes,
+                                         .colors = mapOf(device).colorTable,
+                                         .pixels = request.pixels,
+                                         .nativeBitmap = request.nativeBitmap,
+                                         .nativeContext = request.nativeContext});
   if (error != noError) {
     DisposeGraphicsDevice(device);
     return error;

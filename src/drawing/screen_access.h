@@ -3,47 +3,75 @@
 
 #include <lumenfold/devices.h>
 
+#include <atomic>
 #include <mutex>
+#include <thread>
 
-#include "drawing/ports.h"
-#include "drawing/screen_hooks.h"
+#include "drawing/native_bitmaps.h"
+#include "drawing/screen_surfaces.h"
 
 namespace lumenfold {
 
-/// The low byte is also in the flags of the device's PixelMapLink.
-namespace accessFlag {
-inline constexpr std::uint32_t windowSystemOnly = 0x01, bracketed = 0x02, keepsVisibleRegion = 0x04,
-                               clientOwned = 0x08, directDraw = 0x10, dci = 0x20, gdi = 0x40,
-                               chosen = 0x80;
-}
+/// Held by one thread at a time, which may take it again. Any thread may ask whether it is the one.
+class AccessMutex {
+ public:
+  bool isMine() const {
+    return owner_.load(std::memory_order_relaxed) == std::this_thread::get_id();
+  }
+  bool tryTake();
+  /// Nothing for a thread that doesn't hold it.
+  void give();
+  void giveAll();
 
-/// Lies in a locked handle, so that its mutexes never move.
-struct ScreenAccessRecord {
-  std::uint32_t flags;
-  void* surface;
-  std::recursive_mutex disposal;  // taken while the device goes away
-  std::recursive_mutex drawing;   // held between begin and end of direct access
-  std::int32_t lockCount;
-  void* memoryContext;  // of an offscreen device
-  void* bitmap;
-  void* previousBitmap;
-  ColorLookupTable** realisedColors;  // last shown on the screen
+ private:
+  std::atomic<std::thread::id> owner_{};
+  int levels_ = 0;
 };
 
-/// Direct access to the current port's surface while it is drawn into or read.
+/// Lies in a locked handle and never moves.
+struct ScreenAccessRecord {
+  std::uint32_t flags = 0;                      // accessFlag
+  ScreenSurfacePointer surface;                 // of a screen
+  std::mutex disposal;                          // taken while the device goes away
+  AccessMutex drawing;                          // held between begin and end of direct access
+  std::int32_t lockCount = 0;                   // the surface is locked when this is above 0
+  NativeBitmap bitmap;                          // of an offscreen device
+  ColorLookupTable** realisedColors = nullptr;  // last shown on the screen
+};
+
+/// Opens the surface of a device that has one. The port is the one about to be drawn into, or null:
+/// its visible region is brought up to date. Each call wants an end, whatever it answers.
+ErrorCode beginSurfaceAccess(GraphicsDevice** device, DrawingPort* port);
+ErrorCode endSurfaceAccess(GraphicsDevice** device);
+
+/// For work of the window system, which must not meet a locked surface.
+void closeSurfaceForWindowSystem(ScreenAccessRecord& access);
+
+/// False as long as a surface that should be open isn't: nobody may touch its pixels then. Pixels
+/// of no device are always reachable.
+bool isReachable(GraphicsDevice** device);
+
+/// Finds the way to the main screen anew; the caller holds its access mutex.
+void reopenMainScreen();
+/// Waits for the mutex while others work.
+void takeAccessMutex(ScreenAccessRecord& access);
+
+void startScreenAccess();
+void stopScreenAccess();
+
+bool currentPortIsOnScreen();
+
+/// Direct access to the screen while it is drawn into or read.
 class ScreenAccessScope {
  public:
-  explicit ScreenAccessScope(bool needed = true)
-      : port_(needed && screenHooks.beginAccess ? currentPort() : nullptr) {
-    if (port_) screenHooks.beginAccess(port_);
-  }
+  explicit ScreenAccessScope(bool needed = currentPortIsOnScreen());
   ~ScreenAccessScope() {
-    if (port_) screenHooks.endAccess(port_);
+    if (device_) endSurfaceAccess(device_);
   }
   ScreenAccessScope(const ScreenAccessScope&) = delete;
 
  private:
-  DrawingPort* port_;
+  GraphicsDevice** device_;
 };
 
 }  // namespace lumenfold

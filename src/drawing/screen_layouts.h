@@ -27,6 +27,27 @@ inline constexpr ScreenPixelLayout screenPixelLayouts[] = {
     {32, 32, 32, 0xFF00, 0xFF0000, 0xFF000000},
 };
 
+/// Pixels of the window system's own bitmaps and screens, of which only the depth is known; 0 for
+/// depths that they don't have.
+constexpr FourCharacterCode usualFormat(int bits) {
+  switch (bits) {
+    case 1:
+    case 4:
+    case 8:
+      return static_cast<FourCharacterCode>(bits);
+    case 15:
+      return pixelFormat::little555;
+    case 16:
+      return pixelFormat::little565;
+    case 24:
+      return pixelFormat::bgr24;
+    case 32:
+      return pixelFormat::bgra;
+    default:
+      return 0;
+  }
+}
+
 /// Null when drawing doesn't know the layout.
 constexpr const ScreenPixelLayout* findScreenLayout(std::uint32_t bits, std::uint32_t redMask,
                                                     std::uint32_t greenMask,

@@ -9,7 +9,6 @@
 #include "drawing/rectangles.h"
 #include "drawing/region_lines.h"
 #include "drawing/region_sets.h"
-#include "drawing/screen_hooks.h"
 #include "frame/operations.h"
 
 namespace lumenfold {
@@ -52,7 +51,6 @@ void leaveOutOtherColors(const DrawingPort& port, const Rectangle& rect, int dh,
 
 /// Copies in black on white, so that the port's colours don't change the pixels.
 void movePixels(DrawingPort& port, const Rectangle& rect, int dh, int dv, ScanRegion** moved) {
-  if (screenHooks.scrollWindow && screenHooks.scrollWindow(port, rect, dh, dv, moved)) return;
   const RGBTriple colors[] = {port.foregroundColor, port.backgroundColor};
   const std::uint32_t values[] = {port.foregroundValue, port.backgroundValue};
   const std::uint16_t extrasFlags =

@@ -18,6 +18,7 @@
 #include "drawing/region_recording.h"
 #include "drawing/region_sets.h"
 #include "drawing/scratch.h"
+#include "drawing/screen_access.h"
 #include "frame/operations.h"
 
 namespace lumenfold {
@@ -57,6 +58,7 @@ void drawOnScreens(DrawingPort& port, const Rectangle& shape, Draw draw) {
 template <typename Draw>
 void drawOnDevices(DrawingPort& port, const Rectangle& shape, Draw draw) {
   constexpr std::uint8_t highlightUsedUp = 0x80;  // one shape per request for it
+  const ScreenAccessScope access;
   const ScratchScope scratch;
   const DrawingColorsScope colors(port);
   GraphicsDevice** const first = globals().deviceList;

@@ -12,7 +12,8 @@
 #include "drawing/pixel_maps.h"
 #include "drawing/ports.h"
 #include "drawing/scratch.h"
-#include "drawing/screen_hooks.h"
+#include "drawing/screen_access.h"
+#include "drawing/window_pixels.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
 
@@ -145,6 +146,7 @@ DrawingState& drawingState() { return state; }
 ErrorCode startDrawing() {
   state = {.globals = &ownGlobals};
   resetGlobals();
+  startScreenAccess();
   if (const ErrorCode error = makeMainDevice()) return error;
   installStandardProcedures();
   state.blackAndWhite = GetColorTableResource(1);
@@ -168,7 +170,9 @@ void stopDrawing() {
   all.mainDevice = all.deviceList = all.cursorDevice = all.transferDevice = nullptr;
   all.blitColorDevice = nullptr;
   DisposeGraphicsDevice(screen);
-  screenHooks.closeScreen();
+  closeWindowPixels();
+  closeDirectDraw();
+  stopScreenAccess();
   DisposeColorTable(state.blackAndWhite);
   state.blackAndWhite = nullptr;
   stopDrawingScratch();

@@ -6,6 +6,7 @@
 #include <lumenfold/types.h>
 
 #include <atomic>
+#include <span>
 
 namespace lumenfold::hooks {
 
@@ -17,6 +18,23 @@ inline void (*endScreenAccess)() = nullptr;
 
 /// One step of the toolbox's message pump; flags as given to SleepAndPumpMessages.
 inline std::int32_t (*pumpMessages)() = nullptr;
+
+/// Reads a leaf of the user's preferences, named by the types on the way to it, as far as there is
+/// room. False when there is no such leaf.
+inline bool (*readPreference)(std::span<const FourCharacterCode> path,
+                              std::span<std::uint8_t> out) = nullptr;
+
+/// The native window that a port draws into, or null.
+inline void* (*nativeWindowOf)(DrawingPort*) = nullptr;
+
+/// Brings the visible region of a port up to date when its window has changed, and answers the
+/// notice about it (display.h) or noError.
+inline ErrorCode (*noticeWindowChange)(DrawingPort*) = nullptr;
+/// The same for all windows: the screen is another one.
+inline void (*updateVisibleRegions)() = nullptr;
+
+/// A device has been set up anew: its palette shows again.
+inline void (*restoreDevicePalette)(GraphicsDevice**) = nullptr;
 
 /// Brings the desktop region up to date; given the present one or -1, answers the one to keep.
 inline ScanRegion** (*refreshDesktopRegion)(ScanRegion** present) = nullptr;
@@ -30,8 +48,8 @@ inline ErrorCode (*findSpecialFolder)(std::int16_t volume, FourCharacterCode kin
 inline std::int16_t (*textWidth)(const void* text, std::int16_t first,
                                  std::int16_t count) = nullptr;
 
-/// The file type that belongs to an extension in capitals, filled up with zeros; an error when it is
-/// not listed.
+/// The file type that belongs to an extension in capitals, filled up with zeros; an error when it
+/// is not listed.
 inline ErrorCode (*fileTypeOfExtension)(FourCharacterCode extension,
                                         FourCharacterCode* type) = nullptr;
 

@@ -111,18 +111,21 @@ TEST_F(Devices, GiveTheEnginesColorsBackToTheScreen) {
 TEST(MainScreen, IsTheDesktopInEveryMode) {
   const desktop::Mode before = desktop::mode();
   const RGBTriple red{0xFFFF, 0, 0};
-  for (const int bits : {8, 16, 24, 32, 4}) {
+  for (const int bits : {4, 8, 16, 24, 32, 2}) {
     SCOPED_TRACE(bits);
     LibraryTerminate();
     desktop::setMode({.width = 640, .height = 480, .bitsPerPixel = bits});
-    if (bits == 4) {
+    if (bits == 2) {
+      desktop::takeMessageBoxes();
       EXPECT_EQ(LibraryInitialize(0), depthError);
+      ASSERT_EQ(desktop::takeMessageBoxes().size(), 1u);
       break;
     }
     ASSERT_EQ(LibraryInitialize(0), 0);
     EXPECT_EQ((*GetMainScreenDevice())->rect, (Rectangle{0, 0, 480, 640}));
     SetPixelColor(30, 20, &red);
-    EXPECT_EQ(desktop::picture().at(30, 20) & 0xF8F8F8, 0xF80000u);
+    const std::uint32_t shown = desktop::picture().at(30, 20);
+    EXPECT_EQ(shown & 0xC0C0C0, 0xC00000u);
   }
   desktop::setMode(before);
   EXPECT_EQ(LibraryInitialize(0), 0);

@@ -1,0 +1,198 @@
+#include "drawing/screen_access.h"
+
+#include <chrono>
+
+#include "drawing/devices.h"
+#include "drawing/ports.h"
+#include "frame/hooks.h"
+#include "frame/library_lock.h"
+#include "frame/operations.h"
+#include "platform/input.h"
+
+namespace lumenfold {
+
+// ---- The mutex ---------------------------------------------------------------------------------
+
+bool AccessMutex::tryTake() {
+  std::thread::id nobody;
+  if (!isMine() && !owner_.compare_exchange_strong(nobody, std::this_thread::get_id(),
+                                                   std::memory_order_acquire))
+    return false;
+  ++levels_;
+  return true;
+}
+
+void AccessMutex::give() {
+  if (isMine() && --levels_ == 0) owner_.store({}, std::memory_order_release);
+}
+
+void AccessMutex::giveAll() {
+  if (!isMine()) return;
+  levels_ = 0;
+  owner_.store({}, std::memory_order_release);
+}
+
+void takeAccessMutex(ScreenAccessRecord& access) {
+  while (!access.drawing.tryTake()) {
+    if (libraryLockDepth() > 0) {
+      yieldLibraryLock();  // the other thread may need it to come to its end of access
+    } else {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+  }
+}
+
+// ---- Begin and end -----------------------------------------------------------------------------
+
+namespace {
+
+/// A surface was lost to the screen saver. Once it has ended, nothing of before is good any more.
+bool metScreenSaver = false;
+
+bool screenSaverRuns() {
+  constexpr std::uint32_t allowHooks = 1, enumerate = 0x40;
+  const platform::HDESK desktop =
+      platform::OpenDesktopA("screen-saver", allowHooks, false, enumerate);
+  return desktop && platform::CloseDesktop(desktop);
+}
+
+void closeMainSurface() {
+  (*(*globals().mainDevice)->access)->surface = nullptr;
+  setClientSurface(nullptr, 0);
+}
+
+void recoverFromScreenSaver() {
+  if (!metScreenSaver || screenSaverRuns()) return;
+  metScreenSaver = false;
+  closeMainSurface();
+  SetDirectDrawObject(nullptr);
+  reopenMainScreen();
+}
+
+ErrorCode lockSurface(ScreenAccessRecord& access) {
+  const ErrorCode error = access.surface ? access.surface->lock() : surfaceRefusedError;
+  if (error == noError) access.lockCount = 1;
+  return error;
+}
+
+ErrorCode openSurface(GraphicsDevice** device) {
+  ScreenAccessRecord& access = **(*device)->access;
+  if (device != globals().mainDevice) return lockSurface(access);
+  recoverFromScreenSaver();
+  const ErrorCode error = lockSurface(access);
+  if (error != surfaceLostError) return metScreenSaver ? surfaceLostError : error;
+  closeMainSurface();
+  reopenMainScreen();
+  metScreenSaver = screenSaverRuns();
+  lockSurface(access);  // callers draw whatever this answers
+  return surfaceLostError;
+}
+
+/// The device that owns a colour port's pixels.
+GraphicsDevice** deviceOf(const DrawingPort* port) {
+  if (!port || !port->isColor()) return nullptr;
+  PixelMapLink** link = (*port->color.map)->link;
+  return link ? (*link)->device : nullptr;
+}
+
+bool isOnScreen(const DrawingPort* port) {
+  return port && pixelsOf(*port)->base == globals().screenBase;
+}
+
+ErrorCode beginScreenAccess(DrawingPort* port) {
+  GraphicsDevice** device = deviceOf(port);
+  return device ? beginSurfaceAccess(device, port) : noError;
+}
+
+ErrorCode endScreenAccess(DrawingPort* port) {
+  GraphicsDevice** device = deviceOf(port);
+  return device ? endSurfaceAccess(device) : noError;
+}
+
+ErrorCode cycleScreenAccess(DrawingPort* port) {
+  beginScreenAccess(port);
+  endScreenAccess(port);
+  return noError;
+}
+
+/// An exception has left the thread's outermost call.
+void endAccessOfThisThread() {
+  for (GraphicsDevice** each = globals().deviceList; each; each = (*each)->next) {
+    ScreenAccessRecord& access = **(*each)->access;
+    if (!access.drawing.isMine()) continue;
+    if (access.lockCount > 0 && access.surface) access.surface->unlock();
+    access.lockCount = 0;
+    access.drawing.giveAll();
+  }
+}
+
+constexpr Implementation operations[] = {
+    implements<BeginScreenAccess, beginScreenAccess>(),
+    implements<EndScreenAccess, endScreenAccess>(),
+    implements<CycleScreenAccess, cycleScreenAccess>(),
+};
+const OperationList screenAccessOperations{operations};
+
+}  // namespace
+
+ErrorCode beginSurfaceAccess(GraphicsDevice** device, DrawingPort* port) {
+  ScreenAccessRecord& access = **(*device)->access;
+  if (!(access.flags & accessFlag::bracketed)) return noError;
+  takeAccessMutex(access);
+  if (access.lockCount > 0) {
+    ++access.lockCount;
+    return noError;
+  }
+  if (const ErrorCode error = openSurface(device)) return error;
+  const bool watched = hooks::noticeWindowChange && isOnScreen(port) &&
+                       !(access.flags & accessFlag::keepsVisibleRegion);
+  return watched ? hooks::noticeWindowChange(port) : noError;
+}
+
+ErrorCode endSurfaceAccess(GraphicsDevice** device) {
+  ScreenAccessRecord& access = **(*device)->access;
+  if (!access.drawing.isMine()) return noError;
+  const bool last = access.lockCount > 0 && --access.lockCount == 0;
+  const ErrorCode error = last && access.surface ? access.surface->unlock() : noError;
+  access.drawing.give();
+  return error;
+}
+
+void closeSurfaceForWindowSystem(ScreenAccessRecord& access) {
+  if (access.lockCount <= 0 || access.flags & accessFlag::gdi) return;
+  access.lockCount = 0;
+  access.surface->unlock();
+}
+
+bool isReachable(GraphicsDevice** device) {
+  if (!device) return true;
+  const ScreenAccessRecord& access = **(*device)->access;
+  return access.lockCount > 0 || !(access.flags & accessFlag::bracketed) ||
+         access.flags & accessFlag::windowSystemOnly;
+}
+
+void reopenMainScreen() {
+  constexpr std::int32_t colorMode = 131;
+  GraphicsDevice** const screen = globals().mainDevice;
+  const ErrorCode result = drawingError();
+  (*screen)->mode = 0;
+  InitGraphicsDevice((*screen)->reference, colorMode, screen);
+  setDrawingError(result);
+  if (hooks::updateVisibleRegions) hooks::updateVisibleRegions();
+}
+
+void startScreenAccess() {
+  metScreenSaver = false;
+  hooks::endScreenAccess = endAccessOfThisThread;
+}
+
+void stopScreenAccess() { hooks::endScreenAccess = nullptr; }
+
+bool currentPortIsOnScreen() { return isOnScreen(currentPort()); }
+
+ScreenAccessScope::ScreenAccessScope(bool needed)
+    : device_(needed ? globals().mainDevice : nullptr) {
+  if (device_) beginSurfaceAccess(device_, currentPort());
+}
+
+}  // namespace lumenfold
