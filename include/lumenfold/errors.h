@@ -83,9 +83,11 @@ inline constexpr ErrorCode depthError = -157;
 inline constexpr ErrorCode regionRecordingError = -500;
 inline constexpr ErrorCode regionTooComplexError = -701;
 inline constexpr ErrorCode noColorTableError = -702;
+inline constexpr ErrorCode noPaletteError = -704;
 inline constexpr ErrorCode nullRegionError = -705;
 inline constexpr ErrorCode notOneBitError = -706;
 inline constexpr ErrorCode nullPolygonError = -706;
 inline constexpr ErrorCode drawingScratchError = -707;
+inline constexpr ErrorCode noIconMemberError = -1000;
 
 }  // namespace lumenfold

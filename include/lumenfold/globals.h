@@ -5,6 +5,8 @@
 
 namespace lumenfold {
 
+struct ToolboxWindow;
+
 /// State that subsystems hang on the block; its fields are their own.
 struct ExtendedGlobals {
   void* capabilityTable;
@@ -40,7 +42,7 @@ inline constexpr Operation<0x14, 374, void(ErrorCode)> SetDrawingErrorGlobal;
 inline constexpr Operation<0x14, 375, void(RGBTriple* out)> GetDefaultForeColorGlobal;
 inline constexpr Operation<0x14, 376, void(RGBTriple* out)> GetDefaultBackColorGlobal;
 
-inline constexpr Operation<0x14, 191, DrawingPort*()> GetWindowListGlobal;
+inline constexpr Operation<0x14, 191, ToolboxWindow*()> GetWindowListGlobal;
 inline constexpr Operation<0x14, 198, ScanRegion**()> GetDesktopRegionGlobal;
 inline constexpr Operation<0x14, 225, Handle()> GetMenuListGlobal;
 inline constexpr Operation<0x14, 301, std::int16_t()> GetMenuBarHeightGlobal;

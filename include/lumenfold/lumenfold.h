@@ -17,11 +17,13 @@
 #include <lumenfold/files.h>
 #include <lumenfold/fixed_math.h>
 #include <lumenfold/globals.h>
+#include <lumenfold/icons.h>
 #include <lumenfold/matrix.h>
 #include <lumenfold/memory.h>
 #include <lumenfold/offscreen.h>
 #include <lumenfold/os_utilities.h>
 #include <lumenfold/pages.h>
+#include <lumenfold/palettes.h>
 #include <lumenfold/pictures.h>
 #include <lumenfold/pixel_maps.h>
 #include <lumenfold/ports.h>

@@ -6,6 +6,7 @@
 
 namespace lumenfold {
 
+struct ColorPalette;
 struct Polygon;
 
 struct FontInfo {
@@ -44,7 +45,7 @@ struct ColorDrawingProcRecord : DrawingProcRecord {
 struct ColorPortExtras {
   RGBTriple operationColor;  // the weight of the arithmetic modes
   RGBTriple highlightColor;
-  Handle palette;
+  ColorPalette** palette;
   std::uint16_t foregroundEntry, backgroundEntry;  // of the palette
   std::uint16_t flags;
   GraphicsDevice** worldDevice;

@@ -10,7 +10,9 @@
 
 namespace lumenfold {
 
+struct ColorPalette;
 struct ResourceMap;
+struct ToolboxWindow;
 
 struct LibraryGlobalBlock {
   // Frame
@@ -43,7 +45,7 @@ struct LibraryGlobalBlock {
   std::int32_t lastColorSeed;
   std::uint8_t noColorPortYet, highlightModeFlags;
   RGBTriple highlightColor, defaultForeColor, defaultBackColor;
-  Handle paletteSupportData, defaultPalette;
+  ColorPalette** defaultPalette;  // of ports without one
   std::int16_t paletteResourceFile;
   std::int16_t fontZeroSize;
   std::uint8_t defaultFontSize;
@@ -57,7 +59,7 @@ struct LibraryGlobalBlock {
   std::uint8_t screenState;
 
   // Windows, menus, dialogs, text edit
-  DrawingPort* windowList;
+  ToolboxWindow* windowList;  // the front one
   ScanRegion** desktopRegion;
   ScanRegion** startupRegion;
   QueueHeader eventQueue;
