@@ -126,6 +126,8 @@ void movePorts(const void* oldBase, GraphicsDevice** device) {
     refreshPortColors(*port);
   }
   if (globals().screenBase == oldBase) globals().screenBase = screen.base;
+  BitmapRecord& whole = drawingGlobals().screenBitmap;
+  if (whole.base == oldBase) whole = oneBitView(screen);
 }
 
 ErrorCode chooseMode(GraphicsDevice** device, std::int32_t mode) {

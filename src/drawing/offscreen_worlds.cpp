@@ -45,7 +45,11 @@ ErrorCode readNativeBitmap(WorldRequest& request) {
   request.format = info.format;
   request.bounds = info.bounds;
   request.rowBytes = info.rowBytes;
-  if (!hasColors(request.colors)) request.colors = info.colors;
+  if (!hasColors(request.colors)) {
+    request.colors = info.colors;
+  } else if (info.colors) {
+    DisposeColorTable(info.colors);
+  }
   return noError;
 }
 

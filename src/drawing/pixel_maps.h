@@ -16,6 +16,13 @@ void setPixelLayout(PixelMap& map, FourCharacterCode format, int pixelSize);
 /// The seed of the empty colour table that direct pixels have.
 constexpr std::uint32_t directColorSeed(int pixelSize) { return pixelSize == 16 ? 15 : 24; }
 
+/// A screen as one-bit drawing names it.
+constexpr BitmapRecord oneBitView(const PixelMap& screen) {
+  return {screen.base,
+          static_cast<std::uint16_t>((screen.rowBytes & ~pixelMapFlag) / screen.pixelSize),
+          screen.bounds};
+}
+
 /// A cleared link with its size, or null.
 PixelMapLink** newPixelMapLink();
 

@@ -64,11 +64,7 @@ void setCommonDefaults(DrawingPort& port) {
 }
 
 void resetDrawingPort(DrawingPort* port) {
-  const PixelMap& screen = mapOf(currentDevice());
-  port->bitmap.base = screen.base;
-  port->bitmap.rowBytes =
-      static_cast<std::uint16_t>((screen.rowBytes & ~pixelMapFlag) / screen.pixelSize);
-  port->bitmap.bounds = screen.bounds;
+  port->bitmap = oneBitView(mapOf(currentDevice()));
   setCommonDefaults(*port);
   port->backPattern = drawingGlobals().white;
   port->fillPattern = port->penPattern = drawingGlobals().black;

@@ -52,11 +52,7 @@ void fillDrawingGlobals(DrawingGlobals& record) {
   record.wideOpenMaster = &record.wideOpenBody;
   record.wideOpenRegion = reinterpret_cast<ScanRegion**>(&record.wideOpenMaster);
   record.randomSeed = 1;
-  const PixelMap& screen = mapOf(currentDevice());
-  record.screenBitmap.base = screen.base;
-  record.screenBitmap.rowBytes =
-      static_cast<std::uint16_t>((screen.rowBytes & 0x3FFF) / std::max<int>(screen.pixelSize, 1));
-  record.screenBitmap.bounds = screen.bounds;
+  record.screenBitmap = oneBitView(mapOf(currentDevice()));
   record.arrow = arrow;
   record.darkGrey = patternOf(0x77, 0xDD);
   record.lightGrey = patternOf(0x88, 0x22);

@@ -41,6 +41,7 @@ class ScreenRow {
       : format_(map.pixelFormat),
         seed_(seedOf(map.colorTable)),
         width_(widthOf(map.bounds)),
+        height_(heightOf(map.bounds)),
         depthShift_(map.depthShift) {
     std::uint8_t* const pixels = bitmap_.make(format_, width_, 1, map.colorTable);
     const int rowBytes = (width_ * bitsPerPixel(format_) + 31) / 32 * 4;
@@ -48,10 +49,11 @@ class ScreenRow {
   }
   bool suits(const PixelMapDescriptor& map) const {
     return map.pixelFormat == format_ && widthOf(map.bounds) == width_ &&
-           seedOf(map.colorTable) == seed_;
+           heightOf(map.bounds) == height_ && seedOf(map.colorTable) == seed_;
   }
 
   void load(int row, int word, std::size_t count) const {
+    if (row < 0 || row >= height_) return words.fill(0, word, count, 0);
     const auto [left, length] = columns(word, count);
     platform::BitBlt(bitmap_.context(), left, 0, length, 1, screen_, left, row, platform::SRCCOPY);
   }
@@ -74,7 +76,7 @@ class ScreenRow {
   NativeBitmap bitmap_;
   FourCharacterCode format_;
   std::uint32_t seed_;
-  int width_, depthShift_;
+  int width_, height_, depthShift_;
 };
 
 std::unique_ptr<ScreenRow> screenRow;
@@ -216,10 +218,11 @@ void writeWindowWord(const PixelMapDescriptor& map, int row, int word, std::uint
 }
 
 bool transferThroughWindowSystem(const TransferRequest& request) {
+  if (!isOnScreen(request.destination)) return false;
   GraphicsDevice** const screen = globals().mainDevice;
   const DrawingPort& port = *currentPort();
   const PixelMapDescriptor to = describePixels(request.destination, screen);
-  if (!to.isScreen || !to.needsWindowSystem() || (*screen)->next || !drawsPlainly(port) ||
+  if (!to.needsWindowSystem() || (*screen)->next || !drawsPlainly(port) ||
       !isPortBitmap(*resolvePortBitmap(request.destination), port))
     return false;
   const PixelMapDescriptor from = describePixels(request.source, screen);

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstdlib>
+#include <new>
 
 #include "platform/screen.h"
 
@@ -81,7 +82,12 @@ HBITMAP CreateDIBSection(HDC, const BITMAPINFO* info, std::uint32_t usage, void*
   if (bits) *bits = nullptr;
   if (!info || usage != DIB_RGB_COLORS || section || offset) return nullptr;
   const auto lock = lockGdi();
-  auto bitmap = bitmapOf(*info, nullptr);
+  std::shared_ptr<BitmapObject> bitmap;
+  try {
+    bitmap = bitmapOf(*info, nullptr);
+  } catch (const std::bad_alloc&) {
+    // There is no such bitmap, then.
+  }
   if (!bitmap) return nullptr;
   bitmap->isSection = true;
   void* memory = bitmap->memory.get();
