@@ -47,6 +47,13 @@ std::uint8_t* NativeBitmap::adopt(platform::HBITMAP bitmap, platform::HDC contex
   return static_cast<std::uint8_t*>(record.bmBits);
 }
 
+void NativeBitmap::setColors(FourCharacterCode format, ColorLookupTable** colors) {
+  const int bits = bitsPerPixel(format);
+  if (!bitmap_ || bits > 8) return;
+  const platform::BITMAPINFO info = bitmapInfoFor(format, 1, 1, colors);
+  platform::SetDIBColorTable(context_, 0, 1u << bits, info.bmiColors);
+}
+
 void NativeBitmap::release() {
   if (bitmap_) {
     platform::SelectObject(context_, previous_);
@@ -176,7 +183,7 @@ void detachOffscreenPixels(GraphicsDevice** device) {
 
 namespace {
 
-const ScreenAccessRecord* accessOf(const DrawingPort* port) {
+ScreenAccessRecord* accessOf(const DrawingPort* port) {
   if (!port) return nullptr;
   const BitmapRecord& pixels = *pixelsOf(*port);
   if (!isPixelMap(pixels)) return nullptr;
@@ -184,9 +191,13 @@ const ScreenAccessRecord* accessOf(const DrawingPort* port) {
   return link && (*link)->device ? *(*(*link)->device)->access : nullptr;
 }
 
+/// Whoever asks may copy from it, and then wants the colours that the pixels have now.
 void* getPortMemoryDC(DrawingPort* port) {
-  const ScreenAccessRecord* access = accessOf(port);
-  return access ? access->bitmap.context() : nullptr;
+  ScreenAccessRecord* access = accessOf(port);
+  if (!access) return nullptr;
+  const auto& map = static_cast<const PixelMap&>(*pixelsOf(*port));
+  access->bitmap.setColors(map.format, map.colorTable);
+  return access->bitmap.context();
 }
 
 void* getPortDIBSection(DrawingPort* port) {

@@ -24,6 +24,8 @@ class NativeBitmap {
   /// The caller's, which are deleted with this. Null when the pixels are out of reach.
   std::uint8_t* adopt(platform::HBITMAP bitmap, platform::HDC context);
   void openContext();
+  /// The colours of indexed pixels have changed.
+  void setColors(FourCharacterCode format, ColorLookupTable** colors);
   void release();
 
   platform::HDC context() const { return context_; }

@@ -1,5 +1,7 @@
 #include "drawing/screen_palette.h"
 
+#include <lumenfold/windows.h>
+
 #include <algorithm>
 #include <array>
 #include <bitset>
@@ -9,7 +11,6 @@
 #include "drawing/pixel_maps.h"
 #include "drawing/ports.h"
 #include "drawing/screen_access.h"
-#include "frame/hooks.h"
 #include "frame/memory.h"
 #include "platform/gdi.h"
 #include "platform/windows.h"
@@ -91,7 +92,7 @@ void realise(platform::HWND window, const Palette& colors) {
 
 void showTable(ColorLookupTable** table) {
   DrawingPort* const port = currentPort();
-  void* native = port && hooks::nativeWindowOf ? hooks::nativeWindowOf(port) : nullptr;
+  void* native = port ? GetNativeWindowHandle(port) : nullptr;
   const auto window = native ? static_cast<platform::HWND>(native) : platform::GetDesktopWindow();
   Palette system, wanted;
   if (readSystemPalette(system) == system.size() && platform::IsWindowVisible(window) &&

@@ -24,9 +24,6 @@ inline std::int32_t (*pumpMessages)() = nullptr;
 inline bool (*readPreference)(std::span<const FourCharacterCode> path,
                               std::span<std::uint8_t> out) = nullptr;
 
-/// The native window that a port draws into, or null.
-inline void* (*nativeWindowOf)(DrawingPort*) = nullptr;
-
 /// Brings the visible region of a port up to date when its window has changed, and answers the
 /// notice about it (display.h) or noError.
 inline ErrorCode (*noticeWindowChange)(DrawingPort*) = nullptr;

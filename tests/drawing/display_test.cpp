@@ -118,6 +118,20 @@ TEST_F(Display, IsReachedAsFlagsPreferenceAndTheSystemAllow) {
   }
 }
 
+TEST_F(Display, PreferenceKeepsOddFormatsOutOfNativeBitmaps) {
+  constexpr Rectangle bounds{0, 0, 10, 10};
+  for (const bool plain : {false, true}) {
+    preference = {{{"uwfo"_4cc, plain}}, {}};
+    ASSERT_EQ(restart(), 0);
+    for (const FourCharacterCode format : {FourCharacterCode{16}, pixelFormat::little565}) {
+      DrawingPort* world = nullptr;
+      ASSERT_EQ(NewOffscreenWorld(&world, format, &bounds, nullptr, nullptr, 0), 0);
+      EXPECT_EQ(GetPortDIBSection(world) == nullptr, plain && format == 16);
+      DisposeOffscreenWorld(world);
+    }
+  }
+}
+
 // ---- The same drawing on every way -------------------------------------------------------------
 
 /// Transfers and shapes in colours that an 8-bit desktop has in its palette.
@@ -135,6 +149,9 @@ static void drawScene() {
   MovePenTo(7, 110);
   DrawLineTo(190, 13);
   InvertRectangle(&oval);
+  MovePenTo(60, 118);
+  SetPortTextSize(18);
+  DrawTextNative("Lumenfold", 0, 9);
   SetForegroundRGB(&colors[2]);
 
   for (const FourCharacterCode format :
@@ -174,13 +191,22 @@ static void drawScene() {
   ScrollRectangle(&all, -9, 3, nullptr);
 }
 
+/// As if the screen's memory were banked: only GDI may write there, between locks.
+static void pretendBankedMemory() {
+  (*(*GetMainScreenDevice())->access)->flags |= accessFlag::windowSystemOnly;
+  (*screenMap().link)->flags |= linkNeedsWindowSystem;
+}
+
 TEST_F(Display, ShowsTheSamePixelsOnEveryWay) {
   for (const int bits : {8, 16, 24, 32}) {
     SCOPED_TRACE(bits);
     std::vector<std::uint32_t> first;
-    for (const std::uint32_t way : ways) {
+    constexpr std::uint32_t banked = 0;
+    for (const std::uint32_t way : {ways[0], ways[1], ways[2], banked}) {
       SCOPED_TRACE(way);
-      ASSERT_NO_FATAL_FAILURE(restart({.width = 211, .height = 130, .bitsPerPixel = bits}, way));
+      ASSERT_NO_FATAL_FAILURE(restart({.width = 211, .height = 130, .bitsPerPixel = bits},
+                                      way == banked ? accessFlag::dci : way));
+      if (way == banked) pretendBankedMemory();
       drawScene();
       desktop::Image image = desktop::picture();
       if (bits == 16)
@@ -293,6 +319,8 @@ TEST_F(Display, TakesTheModeOfAFullScreenMovie) {
 
   desktop::setDirectAccess(false, false);
   ASSERT_EQ(restart(), 0);
+  void* object = nullptr;
+  EXPECT_EQ(GetDirectDrawObject(&object), noDirectDrawError);
   width = 800;
   EXPECT_EQ(setFullScreenMode(&width, &height, &format), memoryFullError);
   EXPECT_EQ(width, 640);
@@ -356,6 +384,11 @@ TEST_F(Display, MayBeASurfaceOfTheClients) {
   EXPECT_EQ(EndScreenAccess(port), noError);
   EXPECT_EQ(surface.memory[15 * 320 + 15], 77 ^ 0xFF);
   surface.refuses = false;
+
+  ASSERT_EQ(UseClientDirectDrawSurface(&surface, surfaceNeedsNoLock), noError);
+  surface.refuses = true;
+  InvertRectangle(&place);
+  EXPECT_EQ(surface.memory[15 * 320 + 15], 77);
 
   ClientSurface unknown;
   unknown.bits = 13;
@@ -475,6 +508,11 @@ TEST(NativeBitmaps, HoldThePixelsOfWorlds) {
     EXPECT_EQ(platform::GetPixel(context, 20, 9), platform::RGB(255, 255, 255));
     EXPECT_EQ(platform::GetPixel(context, 5, 4) & 0xE0E0E0,
               format == 1 ? 0 : platform::RGB(0xE0, 0, 0));
+    if (format == 8) {
+      (*(*world->color.map)->colorTable)->entries[0].color = red;
+      GetPortMemoryDC(world);
+      EXPECT_EQ(platform::GetPixel(context, 20, 9), platform::RGB(255, 0, 0));
+    }
     DisposeOffscreenWorld(world);
   }
 }
