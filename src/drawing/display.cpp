@@ -78,7 +78,7 @@ ErrorCode useClientDirectDrawSurface(void* surface, std::uint32_t given) {
   if (given & surfaceKeepsVisibleRegion) flags |= accessFlag::keepsVisibleRegion;
   ScreenAccessRecord& access = **(*globals().mainDevice)->access;
   takeAccessMutex(access);
-  if (access.lockCount > 0 && access.surface) access.surface->unlock();
+  closeSurfaceForWindowSystem(access);
   access.lockCount = 0;
   access.surface = nullptr;
   setClientSurface(surface, flags);

@@ -1,6 +1,7 @@
 #include "drawing/screen_access.h"
 
 #include <chrono>
+#include <thread>
 
 #include "drawing/devices.h"
 #include "drawing/ports.h"
@@ -8,28 +9,37 @@
 #include "frame/library_lock.h"
 #include "frame/operations.h"
 #include "platform/input.h"
+#include "platform/system.h"
 
 namespace lumenfold {
 
 // ---- The mutex ---------------------------------------------------------------------------------
 
 bool AccessMutex::tryTake() {
-  std::thread::id nobody;
-  if (!isMine() && !owner_.compare_exchange_strong(nobody, std::this_thread::get_id(),
-                                                   std::memory_order_acquire))
-    return false;
+  if (!isMine()) {
+    std::uint32_t owner = owner_.load(std::memory_order_relaxed);
+    if (owner != 0 && platform::threadBirth(owner) != 0) return false;
+    if (!owner_.compare_exchange_strong(owner, currentThreadId(), std::memory_order_acquire))
+      return false;
+    levels_ = 0;
+  }
   ++levels_;
   return true;
 }
 
 void AccessMutex::give() {
-  if (isMine() && --levels_ == 0) owner_.store({}, std::memory_order_release);
+  if (isMine() && --levels_ == 0) owner_.store(0, std::memory_order_release);
 }
 
 void AccessMutex::giveAll() {
   if (!isMine()) return;
   levels_ = 0;
-  owner_.store({}, std::memory_order_release);
+  owner_.store(0, std::memory_order_release);
+}
+
+static void unlockSurface(ScreenAccessRecord& access) {
+  if (access.lockCount > 0 && access.surface) access.surface->unlock();
+  access.lockCount = 0;
 }
 
 void takeAccessMutex(ScreenAccessRecord& access) {
@@ -40,6 +50,7 @@ void takeAccessMutex(ScreenAccessRecord& access) {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
   }
+  if (access.drawing.levels() == 1) unlockSurface(access);  // left open by a thread that has ended
 }
 
 // ---- Begin and end -----------------------------------------------------------------------------
@@ -120,8 +131,7 @@ void endAccessOfThisThread() {
   for (GraphicsDevice** each = globals().deviceList; each; each = (*each)->next) {
     ScreenAccessRecord& access = **(*each)->access;
     if (!access.drawing.isMine()) continue;
-    if (access.lockCount > 0 && access.surface) access.surface->unlock();
-    access.lockCount = 0;
+    unlockSurface(access);
     access.drawing.giveAll();
   }
 }
@@ -159,9 +169,7 @@ ErrorCode endSurfaceAccess(GraphicsDevice** device) {
 }
 
 void closeSurfaceForWindowSystem(ScreenAccessRecord& access) {
-  if (access.lockCount <= 0 || access.flags & accessFlag::gdi) return;
-  access.lockCount = 0;
-  access.surface->unlock();
+  if (!(access.flags & accessFlag::gdi)) unlockSurface(access);
 }
 
 bool isReachable(GraphicsDevice** device) {

@@ -5,26 +5,26 @@
 
 #include <atomic>
 #include <mutex>
-#include <thread>
 
 #include "drawing/native_bitmaps.h"
 #include "drawing/screen_surfaces.h"
+#include "frame/threads.h"
 
 namespace lumenfold {
 
 /// Held by one thread at a time, which may take it again. Any thread may ask whether it is the one.
+/// A thread that has ended holds it no more.
 class AccessMutex {
  public:
-  bool isMine() const {
-    return owner_.load(std::memory_order_relaxed) == std::this_thread::get_id();
-  }
+  bool isMine() const { return owner_.load(std::memory_order_relaxed) == currentThreadId(); }
   bool tryTake();
   /// Nothing for a thread that doesn't hold it.
   void give();
   void giveAll();
+  int levels() const { return levels_; }  // for who holds it
 
  private:
-  std::atomic<std::thread::id> owner_{};
+  std::atomic<std::uint32_t> owner_ = 0;
   int levels_ = 0;
 };
 

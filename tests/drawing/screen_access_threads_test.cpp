@@ -34,6 +34,14 @@ TEST(ScreenAccess, OfOneThreadLetsAnotherDrawInTurn) {
   painter.join();
 }
 
+TEST(ScreenAccess, EndsWithItsThread) {
+  DrawingPort* const port = GetCurrentPort(nullptr);
+  std::thread([port] { BeginScreenAccess(port); }).join();
+  EXPECT_EQ(BeginScreenAccess(port), noError);
+  EXPECT_EQ((*(*GetMainScreenDevice())->access)->lockCount, 1);
+  EXPECT_EQ(EndScreenAccess(port), noError);
+}
+
 TEST(ScreenAccess, EndsWithAnException) {
   DrawingPort* const port = GetCurrentPort(nullptr);
   ScreenAccessRecord& access = **(*GetMainScreenDevice())->access;
