@@ -83,6 +83,7 @@ Word callLocked(const Slot& slot, const Word* arguments, std::uint32_t) {
     leaveLibraryLock();
     return result;
   } catch (...) {
+    resumeLibraryLock();  // which the routine may have given up
     if (libraryLockDepth() == 1 && hooks::endScreenAccess) hooks::endScreenAccess();
     leaveLibraryLock();
     throw;
@@ -101,7 +102,7 @@ Word callUnlocked(const Slot& slot, const Word* arguments, std::uint32_t) {
 
 /// Movie operations begin without an error, unless the selector's top bit keeps it.
 Word callMovieOperation(const Slot& slot, const Word* arguments, std::uint32_t selector) {
-  std::int16_t* error = hooks::movieError.load(std::memory_order_relaxed);
+  std::atomic<std::int16_t>* error = hooks::movieError;
   if (error && !(selector & 0x80000000)) *error = 0;
   return callLocked<false>(slot, arguments, selector);
 }

@@ -10,8 +10,9 @@
 
 namespace lumenfold::hooks {
 
-/// The Movie Toolbox's error word, cleared before its operations.
-inline std::atomic<std::int16_t*> movieError{nullptr};
+/// The Movie Toolbox's error word, cleared before its operations. Interrupt-level threads call them
+/// too, without the library lock.
+inline std::atomic<std::atomic<std::int16_t>*> movieError{nullptr};
 
 /// Ends direct screen access that an exception left open.
 inline void (*endScreenAccess)() = nullptr;

@@ -386,50 +386,6 @@ ErrorCode appendHandleToHandle(Handle source, Handle destination) {
   return memoryError;
 }
 
-/// Where the whole pattern first stands from the offset on, or -1.
-std::int32_t findInRecord(const HandleRecord& record, std::int32_t offset, const void* pattern,
-                          std::int32_t length) {
-  const auto* bytes = static_cast<const std::uint8_t*>(record.block);
-  const auto* wanted = static_cast<const std::uint8_t*>(pattern);
-  const auto* found = std::search(bytes + offset, bytes + record.size, wanted, wanted + length);
-  return found == bytes + record.size ? -1 : static_cast<std::int32_t>(found - bytes);
-}
-
-std::int32_t searchReplaceInHandle(Handle handle, std::int32_t offset, const void* pattern,
-                                   std::int32_t patternLength, const void* replacement,
-                                   std::int32_t replacementLength) {
-  const HeapMutexScope heap;  // not one of the memory group, whose calls hold it
-  HandleRecord* record = recordOf(handle);
-  if (!record) return -1;
-  const auto size = static_cast<std::int32_t>(record->size);
-  if (offset < 0 || offset > size || (replacement && replacementLength < 0)) return -1;
-
-  std::int32_t target = offset;
-  if (patternLength != 0) {
-    if (patternLength < 0 || patternLength > size - offset) patternLength = size - offset;
-    if (pattern && patternLength > 0)
-      target = findInRecord(*record, offset, pattern, patternLength);
-    if (target < 0) return -1;
-    const bool deletes = !pattern && !replacement && replacementLength == 0;
-    if (!replacement && !deletes) return target;
-  } else if (!replacement || replacementLength == 0) {
-    return offset;
-  }
-  if (!replacement) replacementLength = 0;
-
-  const std::int32_t tail = size - target - patternLength;
-  const std::int64_t newSize = std::int64_t{size} - patternLength + replacementLength;
-  if (newSize > size && resizeRecord(*record, newSize) != noError) return target;
-  if (record->block) {
-    auto* at = static_cast<std::uint8_t*>(record->block) + target;
-    std::memmove(at + replacementLength, at + patternLength, static_cast<std::size_t>(tail));
-    if (replacementLength > 0)
-      std::memcpy(at, replacement, static_cast<std::size_t>(replacementLength));
-  }
-  if (newSize < size) resizeRecord(*record, newSize);
-  return target + replacementLength;
-}
-
 // ---- Pointer blocks ----------------------------------------------------------------------------
 
 void* allocatePointer(std::int32_t size) {
@@ -549,7 +505,6 @@ constexpr Implementation operations[] = {
     implements<NewHandleFromBytes, newHandleFromBytes>(),
     implements<AppendHandleToHandle, appendHandleToHandle>(),
     implements<AppendBytesToHandle, appendBytesToHandle>(),
-    implements<SearchReplaceInHandle, searchReplaceInHandle>(),
     implements<AllocatePointer, allocatePointer>(),
     implements<AllocateSystemPointer, allocatePointer>(),
     implements<AllocateClearedPointer, allocateClearedPointer>(),

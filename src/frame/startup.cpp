@@ -47,7 +47,7 @@ struct StartStep {
 };
 
 constexpr StartStep startSteps[] = {
-    {"interrupt-level threads", run<forgetInterruptThreads>},
+    {"interrupt-level threads", run<[] {}>},  // those that registered before stay
     {"crash clean-up", run<installCrashCleanup>},
     {"timer and service queues", run<clearTimerAndServiceQueues>},
     {"global block", run<startGlobalBlock>},

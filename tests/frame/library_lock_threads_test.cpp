@@ -96,7 +96,12 @@ TEST(LibraryLock, IsGivenBackWhenAnExceptionLeavesCalls) {
   const auto before = hooks::endScreenAccess;
   hooks::endScreenAccess = [] { ++cleanUps; };
   const auto fail = [] {
-    RunInsideHeap([] { RunInside([] { throw std::runtime_error("no"); }); });
+    RunInsideHeap([] {
+      RunInside([] {
+        SuspendLibraryLock();
+        throw std::runtime_error("no");
+      });
+    });
   };
   EXPECT_THROW(RunInside(fail), std::runtime_error);
   hooks::endScreenAccess = before;
@@ -150,22 +155,23 @@ TEST(Dispatcher, RunsNothingForASelectorWithoutAnOperation) {
 }
 
 TEST(Dispatcher, ClearsTheMovieErrorUnlessToldToKeepIt) {
-  static std::int16_t error;
-  static std::int16_t seen;
+  static std::atomic<std::int16_t> error;
   constexpr Operation<0x02, 0, void()> look;
   static constexpr Implementation lookAtError[] = {
-      {look.selector, [](const Word*) -> Word { return seen = error; }}};
+      {look.selector, [](const Word*) -> Word { return error; }}};
   static const OperationList lookOperations{lookAtError};
-  std::int16_t* before = hooks::movieError.exchange(&error);
+  const auto before = hooks::movieError.exchange(&error);
   const Word words[1] = {};
   const auto after = [&](std::uint32_t selector) {
     error = -2010;
     theLFMLDispatcher(selector, words);
-    return error;
+    return error.load();
   };
   EXPECT_EQ(after(look.selector), 0);
   EXPECT_EQ(after(look.selector | 0x80000000), -2010);
   EXPECT_EQ(after(0x150006), -2010);
+  hooks::movieError = nullptr;  // no movie globals
+  EXPECT_EQ(after(look.selector), -2010);
   hooks::movieError = before;
 }
 

@@ -200,6 +200,8 @@ TEST(Memory, SearchesAndReplaces) {
       {0, "cd", 2, nullptr, 0, 2, "abcdabcd"},  // a pure search
       {3, "cd", 2, nullptr, 0, 6, "abcdabcd"},
       {0, "cdx", 3, nullptr, 0, -1, "abcdabcd"},  // only a part of it stands at the end
+      {6, "cdx", 3, "Z", 1, -1, "abcdabcd"},
+      {8, "cd", 2, nullptr, 0, -1, "abcdabcd"},
       {0, "cd", 2, "XYZ", 3, 5, "abXYZabcd"},
       {0, "cd", 2, "X", 1, 3, "abXabcd"},
       {0, "cd", 2, "", 0, 2, "ababcd"},         // deletes
