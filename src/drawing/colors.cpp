@@ -6,6 +6,7 @@
 
 #include "drawing/color_procedures.h"
 #include "drawing/devices.h"
+#include "drawing/palettes.h"
 #include "drawing/ports.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
@@ -102,17 +103,6 @@ ColorConstant nearestConstant(const RGBTriple& color) {
 
 // ---- The port's colours ------------------------------------------------------------------------
 
-/// Where a port keeps one of its two colours.
-struct PortColor {
-  RGBTriple DrawingPort::*color;
-  std::uint32_t DrawingPort::*value;
-  std::uint16_t fromPalette;
-};
-constexpr PortColor foreground{&DrawingPort::foregroundColor, &DrawingPort::foregroundValue,
-                               foregroundFromPalette};
-constexpr PortColor background{&DrawingPort::backgroundColor, &DrawingPort::backgroundValue,
-                               backgroundFromPalette};
-
 template <const PortColor& which>
 void setRGB(const RGBTriple* given) {
   DrawingPort* port = currentPort();
@@ -150,8 +140,13 @@ void getRGB(RGBTriple* out) {
 
 void refreshPortColors(DrawingPort& port) {
   if (!port.isColor()) return;
-  for (const PortColor& which : {foreground, background})
-    port.*which.value = colorToPixelValue(port.*which.color);
+  const ColorPortExtras* extras = port.color.extras ? *port.color.extras : nullptr;
+  for (const PortColor& which : {foregroundOfPort, backgroundOfPort}) {
+    std::optional<std::uint32_t> value;
+    if (extras && extras->flags & which.fromPalette)
+      value = pixelValueOfEntry(port, extras->*which.entry);
+    port.*which.value = value ? *value : colorToPixelValue(port.*which.color);
+  }
 }
 
 namespace {
@@ -224,12 +219,12 @@ constexpr Implementation operations[] = {
     implements<ComplementColor, clearing<complementColor>>(),
     implements<IsRealizableColor, clearing<isRealizableColor>>(),
     implements<ComputeTablePixelValues, clearing<computeTablePixelValues>>(),
-    implements<SetForeColorConstant, clearing<setConstant<foreground>>>(),
-    implements<SetBackColorConstant, clearing<setConstant<background>>>(),
-    implements<SetForegroundRGB, clearing<setRGB<foreground>>>(),
-    implements<SetBackgroundRGB, clearing<setRGB<background>>>(),
-    implements<GetForegroundRGB, clearing<getRGB<foreground>>>(),
-    implements<GetBackgroundRGB, clearing<getRGB<background>>>(),
+    implements<SetForeColorConstant, clearing<setConstant<foregroundOfPort>>>(),
+    implements<SetBackColorConstant, clearing<setConstant<backgroundOfPort>>>(),
+    implements<SetForegroundRGB, clearing<setRGB<foregroundOfPort>>>(),
+    implements<SetBackgroundRGB, clearing<setRGB<backgroundOfPort>>>(),
+    implements<GetForegroundRGB, clearing<getRGB<foregroundOfPort>>>(),
+    implements<GetBackgroundRGB, clearing<getRGB<backgroundOfPort>>>(),
 };
 const OperationList colorOperations{operations};
 

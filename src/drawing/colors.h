@@ -34,6 +34,21 @@ constexpr RGBTriple unpackColor(std::uint32_t value, int pixelSize) {
 
 RGBTriple colorOfConstant(std::uint32_t constant);
 
+/// Where a port keeps one of its two colours, and the palette entry that it comes from when the
+/// extras have the flag.
+struct PortColor {
+  RGBTriple DrawingPort::*color;
+  std::uint32_t DrawingPort::*value;
+  std::uint16_t ColorPortExtras::*entry;
+  std::uint16_t fromPalette;
+};
+inline constexpr PortColor foregroundOfPort{
+    &DrawingPort::foregroundColor, &DrawingPort::foregroundValue, &ColorPortExtras::foregroundEntry,
+    foregroundFromPalette};
+inline constexpr PortColor backgroundOfPort{
+    &DrawingPort::backgroundColor, &DrawingPort::backgroundValue, &ColorPortExtras::backgroundEntry,
+    backgroundFromPalette};
+
 /// Works out the port's two pixel values anew, for the current device.
 void refreshPortColors(DrawingPort& port);
 

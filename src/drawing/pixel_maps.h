@@ -8,6 +8,8 @@
 
 namespace lumenfold {
 
+class BigEndianReader;
+
 inline constexpr FixedPoint screenResolution = 72 * fixedOne;
 
 /// Gives a map the depth, format and components that belong together.
@@ -43,6 +45,16 @@ struct PatternExpansion {
   std::uint32_t madeFor;  // a colour table's seed, or a depth
   std::int32_t phase;
 };
+
+/// A pixel map as resources hold it. Its pixels and colours are elsewhere.
+struct StoredPixelMap {
+  PixelMap map;
+  std::uint32_t colorTableOffset;
+};
+StoredPixelMap readPixelMap(BigEndianReader& in);
+
+/// Null for a table that is cut short, or without memory.
+ColorLookupTable** readColorTable(BigEndianReader& in);
 
 /// The contents of a 'ppat' or 'crsr' resource. Null, with the result set, when they are damaged.
 PixelPattern** readPixelPattern(std::span<const std::uint8_t> resource);

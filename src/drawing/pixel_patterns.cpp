@@ -145,13 +145,10 @@ void makeRGBPattern(PixelPattern** pattern, const RGBTriple* color) {
 
 // ---- Reading resources -------------------------------------------------------------------------
 
-struct StoredMap {
-  PixelMap map;
-  std::uint32_t colorTableOffset;
-};
+}  // namespace
 
-StoredMap readMap(BigEndianReader& in) {
-  StoredMap stored{};
+StoredPixelMap readPixelMap(BigEndianReader& in) {
+  StoredPixelMap stored{};
   PixelMap& map = stored.map;
   in.skip(4);
   map.rowBytes = in.u16();
@@ -173,7 +170,6 @@ StoredMap readMap(BigEndianReader& in) {
   return stored;
 }
 
-/// Null for a table that is cut short, or without memory.
 ColorLookupTable** readColorTable(BigEndianReader& in) {
   in.skip(4);  // the copy takes a seed of its own
   const std::uint16_t flags = in.u16();
@@ -195,6 +191,8 @@ ColorLookupTable** readColorTable(BigEndianReader& in) {
   return table;
 }
 
+namespace {
+
 /// Reads what patterns and cursors share into a cleared record. The record owns what was made, also
 /// after a failure.
 template <typename Record>
@@ -206,7 +204,7 @@ bool readSharedParts(std::span<const std::uint8_t> resource, Record** record) {
   (*record)->expandedDepth = in.i16();
 
   in.seek(mapOffset);
-  const StoredMap stored = readMap(in);
+  const StoredPixelMap stored = readPixelMap(in);
   const bool indexed = stored.map.pixelType != 16;
   const auto rowBytes = std::uint64_t{stored.map.rowBytes} & 0x7FFF;
   const int height = stored.map.bounds.bottom - stored.map.bounds.top;

@@ -9,24 +9,11 @@
 #include "drawing/rectangles.h"
 #include "drawing/region_lines.h"
 #include "drawing/region_sets.h"
+#include "drawing/work_region.h"
 #include "frame/operations.h"
 
 namespace lumenfold {
 namespace {
-
-/// A region for as long as its scope; null when there is no memory, with the result set.
-class WorkRegion {
- public:
-  WorkRegion() : region_(NewEmptyRegion()) {}
-  ~WorkRegion() {
-    if (region_) DestroyHandle(asHandle(region_));
-  }
-  WorkRegion(const WorkRegion&) = delete;
-  operator ScanRegion**() const { return region_; }
-
- private:
-  ScanRegion** region_;
-};
 
 /// Pixels never move between screens whose colour tables differ: their places are taken out of what
 /// is moved.

@@ -12,6 +12,8 @@
 #include "blit/engine.h"
 #include "components/manager.h"
 #include "drawing/drawing_state.h"
+#include "drawing/icons.h"
+#include "drawing/palettes.h"
 #include "frame/capabilities.h"
 #include "frame/crash_cleanup.h"
 #include "frame/globals.h"
@@ -61,6 +63,8 @@ constexpr StartStep startSteps[] = {
     {"text", run<startText>},
     {"compressed pictures", run<InstallCompressedPictureHook.enter>},
     {"first port", run<startFirstPort>},
+    {"palettes", run<startPalettes>},
+    {"icons", run<startIcons>},
     {"timer and service threads", run<StartTimerAndServiceThreads>},
 };
 
@@ -75,6 +79,8 @@ constexpr StopStep stopSteps[] = {
     {"crash clean-up", removeCrashCleanup},
     {"timer and service threads", [] { StopTimerAndServiceThreads(); }},
     {"first port", stopFirstPort},
+    {"palettes", stopPalettes},
+    {"icons", stopIcons},
     {"components", stopComponentManager},
     {"text", stopText},
     {"bit-transfer engine", stopTransferEngine},

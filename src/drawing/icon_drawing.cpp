@@ -1,0 +1,186 @@
+// Draws an icon in its place, once for each kind of device under it.
+
+#include <lumenfold/devices.h>
+#include <lumenfold/palettes.h>
+#include <lumenfold/shapes.h>
+#include <lumenfold/transfers.h>
+
+#include "drawing/devices.h"
+#include "drawing/icons.h"
+#include "drawing/ports.h"
+#include "drawing/rectangles.h"
+#include "drawing/work_region.h"
+
+namespace lumenfold {
+
+IconColorScope::IconColorScope(DrawingPort& port)
+    : port_(port),
+      foreground_(port.foregroundColor),
+      background_(port.backgroundColor),
+      foregroundValue_(port.foregroundValue),
+      backgroundValue_(port.backgroundValue),
+      extrasFlags_(port.isColor() && port.color.extras ? (*port.color.extras)->flags : 0) {
+  constexpr RGBTriple black{}, white{0xFFFF, 0xFFFF, 0xFFFF};
+  SetForegroundRGB(&black);
+  SetBackgroundRGB(&white);
+}
+
+IconColorScope::~IconColorScope() {
+  port_.foregroundColor = foreground_;
+  port_.backgroundColor = background_;
+  port_.foregroundValue = foregroundValue_;
+  port_.backgroundValue = backgroundValue_;
+  if (port_.isColor() && port_.color.extras) (*port_.color.extras)->flags = extrasFlags_;
+}
+
+namespace {
+
+/// What the pixels of an icon become, row by row.
+std::uint32_t outline(const IconBits& mask, int v, int height) {
+  const std::uint32_t row = mask.row(v);
+  const std::uint32_t above = v > 0 ? mask.row(v - 1) : 0;
+  const std::uint32_t below = v + 1 < height ? mask.row(v + 1) : 0;
+  return row & ~(row << 1 & row >> 1 & above & below);
+}
+constexpr std::uint32_t everySecond(int v) { return v % 2 == 0 ? 0xAAAAAAAA : 0x55555555; }
+constexpr std::uint32_t everyFourth(int v) { return v % 2 == 0 ? 0x88888888 : 0x22222222; }
+
+class IconDrawing {
+ public:
+  IconDrawing(const PlacedIcon& icon, const IconLook& look, DrawingPort& port)
+      : icon_(icon), look_(look), port_(port) {}
+
+  /// No device: the port has one bit.
+  void drawFor(int depth, GraphicsDevice** device) {
+    const bool mayHaveColors =
+        depth > 4 ? look_.state != IconLook::open : depth == 4 && look_.isPlain();
+    std::optional<ColorImage> image;
+    if (mayHaveColors) image = icon_.colorImage(depth, device);
+    if (icon_.loadOnly) return;
+    if (image) {
+      drawColors(*image);
+    } else {
+      drawOneBit(depth, device);
+    }
+  }
+
+ private:
+  void drawColors(ColorImage& image) {
+    const IconColorScope blackOnWhite(port_);
+    if (!image.pixels.empty()) image.map.base = image.pixels.data();
+    TransferBits(&image.map, &port_.bitmap, &image.map.bounds, &icon_.destination, sourceCopy,
+                 icon_.covered);
+    if (look_.state != IconLook::offline) return;
+    if (!icon_.changesPixels) return drawPatterns(IconLook::offline);
+    IconBits mask = scaled(icon_.mask), dots{};
+    for (int v = 0; v < 32; ++v) dots.setRow(v, mask.row(v) & everyFourth(v));
+    copy(dots, sourceOr);
+  }
+
+  void drawOneBit(int depth, GraphicsDevice** device) {
+    RGBTriple fore, back;
+    GetForegroundRGB(&fore);
+    GetBackgroundRGB(&back);
+    const IconColorScope scope(port_);
+    IconLook::State state = look_.state;
+    if (depth == 1) {
+      if (look_.selected) std::swap(fore, back);
+    } else {
+      constexpr RGBTriple lightBlue{0xCC2A, 0xCC2A, 0xFF2A};
+      if (look_.label != 0 && depth > 2 && hasFlag(**device, deviceFlag::color))
+        fore = iconLabelColor(look_.label);
+      if (state == IconLook::open) back = lightBlue;
+      if (state == IconLook::disabled && (depth > 4 || look_.label == 0) &&
+          FindMidpointColor(device, &back, &fore))
+        state = IconLook::plain;
+      if (look_.selected) {
+        back = darkenIconColor(back);
+        if (depth > 4) fore = darkenIconColor(fore);
+      }
+    }
+    SetForegroundRGB(&fore);
+    SetBackgroundRGB(&back);
+    draw(state);
+  }
+
+  void draw(IconLook::State state) {
+    if (state != IconLook::plain && icon_.changesPixels) return drawChangedPixels(state);
+    if (state != IconLook::open) {
+      copy(icon_.mask, sourceClear);
+      copy(icon_.image, sourceOr);
+    }
+    if (state != IconLook::plain) drawPatterns(state);
+  }
+
+  void copy(const BitmapRecord& bitmap, std::int16_t mode) {
+    TransferBits(&bitmap, &port_.bitmap, &bitmap.bounds, &icon_.destination, mode, nullptr);
+  }
+  void copy(IconBits& bits, std::int16_t mode) { copy(bits.bitmap(ownRect()), mode); }
+
+  Rectangle ownRect() const {
+    return offset(icon_.destination, -icon_.destination.left, -icon_.destination.top);
+  }
+
+  /// In the size of the destination.
+  IconBits scaled(const BitmapRecord& bitmap) const {
+    const IconColorScope blackOnWhite(port_);
+    IconBits result{};
+    const BitmapRecord target = result.bitmap(ownRect());
+    TransferBits(&bitmap, &target, &bitmap.bounds, &target.bounds, sourceCopy, nullptr);
+    return result;
+  }
+
+  void drawChangedPixels(IconLook::State state) {
+    IconBits mask = scaled(icon_.mask), image = scaled(icon_.image);
+    const int height = heightOf(icon_.destination);
+    for (int v = 0; v < height; ++v) {
+      if (state == IconLook::open) image.setRow(v, outline(mask, v, height));
+      if (state == IconLook::disabled) image.setRow(v, image.row(v) & everySecond(v));
+      if (state == IconLook::offline)
+        image.setRow(v, image.row(v) | (mask.row(v) & everyFourth(v)));
+    }
+    copy(mask, sourceClear);
+    copy(image, sourceOr);
+  }
+
+  void drawPatterns(IconLook::State state) {
+    const DrawingGlobals& patterns = drawingGlobals();
+    if (state == IconLook::open) {
+      FillRegion(icon_.covered, &patterns.black);
+      const WorkRegion inner;
+      if (!inner) return;
+      CopyRegion(icon_.covered, inner);
+      InsetRegion(inner, 1, 1);
+      return FillRegion(inner, &patterns.lightGrey);
+    }
+    const bool disabled = state == IconLook::disabled;
+    PenSettings pen;
+    CopyPenSettings(&pen);
+    SetPenPattern(disabled ? &patterns.grey : &patterns.lightGrey);
+    SetPenMode(disabled ? patternClear : patternOr);
+    PaintRegion(icon_.covered);
+    RestorePenSettings(&pen);
+  }
+
+  const PlacedIcon& icon_;
+  const IconLook& look_;
+  DrawingPort& port_;
+};
+
+void drawOnDevice(std::int16_t depth, std::int16_t, GraphicsDevice** device, Word drawing) {
+  reinterpret_cast<IconDrawing*>(drawing)->drawFor(depth, device);
+}
+
+}  // namespace
+
+void drawIcon(const PlacedIcon& icon, const IconLook& look) {
+  DrawingPort& port = *currentPort();
+  IconDrawing drawing(icon, look, port);
+  if (!port.isColor()) return drawing.drawFor(1, nullptr);
+  const WorkRegion place;
+  if (!place) return;
+  SetRegionToRect(place, &icon.destination);
+  ForEachDeviceInRegion(place, drawOnDevice, reinterpret_cast<Word>(&drawing), 0);
+}
+
+}  // namespace lumenfold
