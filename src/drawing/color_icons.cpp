@@ -142,9 +142,8 @@ ErrorCode plotColorIcon(const Rectangle* rect, std::int16_t alignment, std::int1
     return noError;
   const IconLook look(transform);
   ColorLookupTable** table = nullptr;
-  const BitmapRecord* image = open.image() ? open.image() : open.mask();
   drawIcon(
-      {.image = *image,
+      {.image = open.image() ? *open.image() : BitmapRecord{},
        .mask = *open.mask(),
        .destination = destination,
        .covered = covered,

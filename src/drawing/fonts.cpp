@@ -4,7 +4,6 @@
 #include <lumenfold/text_drawing.h>
 
 #include <algorithm>
-#include <ranges>
 #include <vector>
 
 #include "frame/operations.h"
@@ -55,11 +54,17 @@ const FontEntry* findFont(std::int16_t number) {
   return found == fonts.end() ? nullptr : &*found;
 }
 
+template <typename Condition>
+const FontEntry* findLast(Condition holds) {
+  const auto found = std::find_if(fonts.rbegin(), fonts.rend(), holds);
+  return found == fonts.rend() ? nullptr : &*found;
+}
+
 std::string_view faceNameOf(const DrawingPort& port) {
   if (fonts.empty()) return {};
   if (has16BitText(port)) {
-    for (const FontEntry& font : fonts | std::views::reverse)
-      if (font.number < 0) return font.nativeName;
+    if (const FontEntry* font = findLast([](const FontEntry& each) { return each.number < 0; }))
+      return font->nativeName;
   }
   const FontEntry* font = findFont(static_cast<std::int16_t>(port.font));
   return font ? font->nativeName : fonts[0].nativeName;
@@ -83,10 +88,10 @@ void buildFontList() {
 void freeFontList() { fonts = {}; }
 
 std::int16_t findFontNumber(std::string_view name) {
-  for (const FontEntry& font : fonts | std::views::reverse)
-    if (equalsIgnoringCase(font.nativeName, name) || equalsIgnoringCase(font.toolboxName, name))
-      return font.number;
-  return 0;
+  const FontEntry* font = findLast([name](const FontEntry& each) {
+    return equalsIgnoringCase(each.nativeName, name) || equalsIgnoringCase(each.toolboxName, name);
+  });
+  return font ? font->number : std::int16_t{0};
 }
 
 ErrorCode appendNativeFontNames(Handle to) {

@@ -52,14 +52,14 @@ class IconDrawing {
 
   /// No device: the port has one bit.
   void drawFor(int depth, GraphicsDevice** device) {
-    const bool mayHaveColors =
-        depth > 4 ? look_.state != IconLook::open : depth == 4 && look_.isPlain();
+    const bool open = look_.state == IconLook::open, hasImage = icon_.image.base;
+    const bool wantsColors = depth > 4 || !hasImage || (depth == 4 && look_.isPlain());
     std::optional<ColorImage> image;
-    if (mayHaveColors) image = icon_.colorImage(depth, device);
+    if (wantsColors && !open) image = icon_.colorImage(depth, device);
     if (icon_.loadOnly) return;
     if (image) {
       drawColors(*image);
-    } else {
+    } else if (hasImage || open) {
       drawOneBit(depth, device);
     }
   }

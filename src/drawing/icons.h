@@ -78,7 +78,7 @@ struct ColorImage {
 
 /// An icon in its place.
 struct PlacedIcon {
-  BitmapRecord image, mask;
+  BitmapRecord image, mask;  // the image's address is null when there is none of one bit
   Rectangle destination;
   ScanRegion** covered;
   /// Whether its changes are worked out pixel by pixel, not drawn over it as patterns.

@@ -78,7 +78,7 @@ bool arrangeColors(ColorLookupTable** table, const Palette& system, Palette& out
 }
 
 void realise(platform::HWND window, const Palette& colors) {
-  platform::LOGPALETTE logical{.palNumEntries = colors.size()};
+  platform::LOGPALETTE logical{.palNumEntries = static_cast<std::uint16_t>(colors.size())};
   std::ranges::copy(colors, logical.palPalEntry);
   const platform::HDC context = platform::GetDC(window);
   const platform::HPALETTE palette = platform::CreatePalette(&logical);
