@@ -13,7 +13,6 @@
 #include "drawing/ports.h"
 #include "drawing/rectangles.h"
 #include "drawing/screen_access.h"
-#include "frame/hooks.h"
 #include "frame/library_lock.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
@@ -161,7 +160,6 @@ ErrorCode initGraphicsDevice(std::int16_t reference, std::int32_t mode, Graphics
   }
   if (drawingState().initialized && hasFlag(**device, deviceFlag::mainScreen))
     movePorts(oldBase, device);
-  if (hooks::restoreDevicePalette) hooks::restoreDevicePalette(device);
   return noError;
 }
 

@@ -31,9 +31,6 @@ inline ErrorCode (*noticeWindowChange)(DrawingPort*) = nullptr;
 /// The same for all windows: the screen is another one.
 inline void (*updateVisibleRegions)() = nullptr;
 
-/// A device has been set up anew: its palette shows again.
-inline void (*restoreDevicePalette)(GraphicsDevice**) = nullptr;
-
 /// Brings the desktop region up to date; given the present one or -1, answers the one to keep.
 inline ScanRegion** (*refreshDesktopRegion)(ScanRegion** present) = nullptr;
 
