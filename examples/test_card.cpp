@@ -1,11 +1,12 @@
-// Draws every shape, pattern, transfer mode and kind of copy, and text, at four depths, side by
-// side, and saves the picture as PNG: build/release/test_card card.png
+// Draws every shape, pattern, transfer mode and kind of copy, text and icons, at four depths, side
+// by side, and saves the picture as PNG: build/release/test_card card.png
 
 #include <lumenfold/lumenfold.h>
 
 #include <cmath>
 #include <cstdio>
 #include <numbers>
+#include <string_view>
 
 #include "platform/desktop.h"
 
@@ -13,7 +14,7 @@ using namespace lumenfold;
 
 namespace {
 
-constexpr int panelWidth = 480, panelHeight = 456;
+constexpr int panelWidth = 480, panelHeight = 496;
 constexpr RGBTriple black{0, 0, 0}, white{0xFFFF, 0xFFFF, 0xFFFF}, red{0xFFFF, 0, 0},
     blue{0, 0x2000, 0xFFFF}, green{0, 0x9000, 0};
 constexpr BitPattern8 hatched{{0x11, 0x22, 0x44, 0x88, 0x11, 0x22, 0x44, 0x88}};
@@ -261,6 +262,66 @@ void drawTexts() {
   DrawTextBox("Lines, broken and centred in a box", 34, &box, 1);
 }
 
+// ---- Icons -------------------------------------------------------------------------------------
+
+constexpr std::string_view house =
+    ".......##......."
+    "......#rr#......"
+    ".....#rrrr#....."
+    "....#rrrrrr#...."
+    "...#rrrrrrrr#..."
+    "..#rrrrrrrrrr#.."
+    ".#rrrrrrrrrrrr#."
+    "################"
+    "..#yyyyyyyyyy#.."
+    "..#y####yyyyy#.."
+    "..#y#bb#y###y#.."
+    "..#y#bb#y#r#y#.."
+    "..#y####y#r#y#.."
+    "..#yyyyyy#r#y#.."
+    "..#yyyyyy#r#y#.."
+    "..############..";
+
+/// A small icon: its outline and what it covers in one bit each, and its pixels in standard
+/// colours.
+IconFamily** newHouse() {
+  std::uint8_t oneBit[64] = {}, colors[256] = {};
+  for (std::size_t i = 0; i < house.size(); ++i) {
+    const auto bit = static_cast<std::uint8_t>(0x80 >> i % 8);
+    if (house[i] == '#') oneBit[i / 8] |= bit;
+    if (house[i] != '.') oneBit[32 + i / 8] |= bit;
+    constexpr std::uint8_t redPlace = 35, yellowPlace = 4, bluePlace = 156, blackPlace = 255;
+    colors[i] = house[i] == 'r'   ? redPlace
+                : house[i] == 'y' ? yellowPlace
+                : house[i] == 'b' ? bluePlace
+                                  : blackPlace;
+  }
+  IconFamily** family = nullptr;
+  Handle member = nullptr;
+  NewIconFamily(&family);
+  NewHandleFromBytes(oneBit, &member, sizeof oneBit);
+  SetIconFamilyMember(member, family, "ics#"_4cc);
+  NewHandleFromBytes(colors, &member, sizeof colors);
+  SetIconFamilyMember(member, family, "ics8"_4cc);
+  return family;
+}
+
+/// Each look at twice its size, then labels.
+void drawIcons() {
+  IconFamily** const family = newHouse();
+  int left = 8;
+  const auto plot = [&](int size, std::int16_t transform) {
+    const Rectangle rect = at(left, 458, size, size);
+    PlotIconFamily(&rect, 0, transform, family);
+    left += size + 8;
+  };
+  using namespace iconTransform;
+  for (const std::int16_t look : {std::int16_t{0}, disabled, offline, open, selected})
+    plot(32, look);
+  for (int label = 1; label <= 7; ++label) plot(16, labelled(label));
+  DisposeIconFamily(family, true);
+}
+
 bool drawPanel(FourCharacterCode depth, DrawingPort* card, const Rectangle& place) {
   DrawingPort* panel = nullptr;
   const Rectangle bounds = at(0, 0, panelWidth, panelHeight);
@@ -274,6 +335,7 @@ bool drawPanel(FourCharacterCode depth, DrawingPort* card, const Rectangle& plac
   drawClipped(panel);
   drawCopies(panel);
   drawTexts();
+  drawIcons();
   SetCurrentPortAndDevice(card, nullptr);
   setColors(black, white);
   TransferBits(&panel->bitmap, &card->bitmap, &bounds, &place, sourceCopy, nullptr);
