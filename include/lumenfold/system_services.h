@@ -25,11 +25,11 @@ inline constexpr Operation<0x1d, 25,
 inline constexpr Operation<0x17, 11, bool(bool show)> ShowTaskBar;
 inline constexpr Operation<0x17, 12, bool()> TaskBarPresent;
 
-/// The folder for preferences ('pref'), temporary files ('temp') and so on.
+/// The folder for preferences ('pref') or temporary files ('temp'). The path, zero-terminated,
+/// takes up to 260 bytes; volume and directory are always 0.
 inline constexpr Operation<0x1d, 26,
                            ErrorCode(std::int16_t volume, FourCharacterCode kind, bool create,
-                                     std::int16_t* volumeOut, std::int32_t* directory,
-                                     std::uint8_t* flag)>
+                                     std::int16_t* volumeOut, std::int32_t* directory, char* path)>
     LocateSpecialFolder;
 
 /// The 'CURS' resource of that id.

@@ -82,7 +82,8 @@ struct TextRange {
   std::int16_t start, end;
   friend bool operator==(const TextRange&, const TextRange&) = default;
 };
-/// The run of other characters than blanks around the offset; the four words have no meaning.
+/// The run of other characters than blanks around the offset, with the blank in front of it;
+/// nothing at a blank. The four words have no meaning.
 inline constexpr Operation<0x28, 8,
                            void(const void* text, std::int16_t length, std::int16_t offset, Word,
                                 Word, Word, Word, TextRange* out)>
@@ -94,8 +95,9 @@ enum LineBreak : std::int16_t {
   breaksAtCharacter = 1,
   textFits = 2,  // the whole range is on the line
 };
-/// Where a line of the given width ends. offset is not 0 for a line's first piece on entry, and
-/// holds the break on return.
+/// Where a line of the given width ends; the blank that it breaks at begins the next one. offset is
+/// not 0 for a line's first piece on entry, and holds the break on return. A piece that fits takes
+/// its width off the line's.
 inline constexpr Operation<0x28, 5,
                            LineBreak(const void* text, std::int32_t length, std::int32_t start,
                                      std::int32_t end, std::int32_t flags, FixedPoint* width,

@@ -1,13 +1,13 @@
 // The files that components come from, and the code in them.
 
 #include <lumenfold/resources.h>
-#include <lumenfold/text_utilities.h>
 
 #include <algorithm>
 
 #include "components/manager.h"
 #include "frame/globals.h"
 #include "frame/operations.h"
+#include "frame/text.h"
 #include "platform/modules.h"
 
 namespace lumenfold {
@@ -17,9 +17,10 @@ ComponentManager& manager = componentManager;
 
 // ---- The file table ----------------------------------------------------------------------------
 
+// Paths go by their lengths: CountedStringsEqual would take one of 112 characters for a literal.
 bool namesSameFile(const FileSpec& a, const FileSpec& b) {
   return a.volume == b.volume && a.directory == b.directory &&
-         CountedStringsEqual(a.name, b.name, false, false);
+         equalsIgnoringCase(a.path(), b.path());
 }
 
 ComponentFileEntry* findFileEntry(const FileSpec& file) {
@@ -71,8 +72,7 @@ std::string codePathOf(const ComponentRecord& component) {
   if (component.fileIndex < 0) return {};
   const FileSpec& file = manager.files[static_cast<std::size_t>(component.fileIndex)].specification;
   const FileSpec own(platform::GetModuleFileNameA(platform::libraryModule()));
-  return CountedStringsEqual(file.name, own.name, false, false) ? std::string()
-                                                                : std::string(file.path());
+  return equalsIgnoringCase(file.path(), own.path()) ? std::string() : std::string(file.path());
 }
 
 ErrorCode loadComponentCode(ComponentReference reference, ComponentRecord** record,

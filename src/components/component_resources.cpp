@@ -10,6 +10,7 @@
 #include "frame/globals.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
+#include "storage/resource_files.h"
 
 namespace lumenfold {
 namespace {
@@ -60,25 +61,32 @@ std::int16_t openComponentFileRef(ComponentReference reference) {
   return file;
 }
 
+/// No open file has this number. To close it makes the newest file the current one.
+constexpr ResourceFileRef reservedFile = 2;
+
 ErrorCode closeComponentFileRef(std::int16_t file) {
-  if (file <= 2) return noError;
+  if (file == reservedFile) {
+    const ResourceMaps open = ResourceMaps::fromTop(ResourceScope::chain);
+    if (open.begin() != open.end()) SelectResourceFile((*open.begin()).file);
+  }
+  if (file <= reservedFile) return noError;
   CloseResourceFile(file);
   return LastResourceError();
 }
 
 /// Puts back, at its end, the resource file that was current and the load flag; the data of
 /// resources is loaded in between.
-class ResourceScope {
+class ComponentFileScope {
  public:
-  ResourceScope() : current_(CurrentResourceFileRef()), load_(globals().resourceLoad) {
+  ComponentFileScope() : current_(CurrentResourceFileRef()), load_(globals().resourceLoad) {
     SetResourceLoadFlag(1);
   }
-  ~ResourceScope() {
+  ~ComponentFileScope() {
     CloseComponentFileRef(file_);
     SetResourceLoadFlag(load_);
     SelectResourceFile(current_);
   }
-  ResourceScope(const ResourceScope&) = delete;
+  ComponentFileScope(const ComponentFileScope&) = delete;
 
   /// Makes a component's own file the current one for this scope.
   ErrorCode open(const ComponentRecord& component) { return openOwnFile(component, &file_); }
@@ -89,16 +97,15 @@ class ResourceScope {
   ResourceFileRef file_ = -1;
 };
 
-/// A resource as a handle of the caller.
-ErrorCode takeResource(Handle resource, Handle* out) {
+/// A resource as a handle of the caller. The resource's own may have other users: it stays with its
+/// file.
+ErrorCode copyResource(Handle resource, Handle* out) {
   *out = nullptr;
   if (!resource) return resourceNotFoundError;
   ReloadResourceData(resource);
-  if (LastResourceError() == noError) DetachResourceHandle(resource);
   if (const ErrorCode error = LastResourceError()) return error;
-  SetHandleFlags(resource, 0);
-  *out = resource;
-  return noError;
+  *out = newHandleCopy(resource);
+  return *out ? noError : memoryFullError;
 }
 
 // ---- The cache ---------------------------------------------------------------------------------
@@ -106,10 +113,7 @@ ErrorCode takeResource(Handle resource, Handle* out) {
 Handle copyCachedResource(std::int16_t file, FourCharacterCode type, std::int16_t id) {
   for (const CachedComponentResource& cached : manager.resourceCache) {
     if (cached.fileIndex != file || cached.type != type || cached.id != id) continue;
-    if (Handle copy = *cached.data ? newHandleCopy(cached.data) : nullptr) {
-      SetHandleFlags(copy, 0);
-      return copy;
-    }
+    if (const Handle copy = *cached.data ? newHandleCopy(cached.data) : nullptr) return copy;
   }
   return nullptr;
 }
@@ -133,9 +137,9 @@ ErrorCode copyOwnResource(const ComponentRecord& component, FourCharacterCode ty
   const std::int16_t file = component.fileIndex;
   *out = copyCachedResource(file, type, id);
   if (*out) return noError;
-  ResourceScope scope;
+  ComponentFileScope scope;
   if (const ErrorCode error = scope.open(component)) return error;
-  const ErrorCode error = takeResource(LoadResourceByIdInCurrentFile(type, id), out);
+  const ErrorCode error = copyResource(LoadResourceByIdInCurrentFile(type, id), out);
   if (error == noError) cacheResource(*out, file, type, id);
   return error;
 }
@@ -149,8 +153,8 @@ ErrorCode getComponentResourceHandle(ComponentReference reference, FourCharacter
   const ComponentRecord* component = findComponent(reference);
   if (!component) return badComponentError;
   if (!hasFileEntry(*component)) {
-    const ResourceScope scope;
-    return takeResource(LoadResourceById(type, id), out);
+    const ComponentFileScope scope;
+    return copyResource(LoadResourceById(type, id), out);
   }
   if (component->originFlags & componentIsAlias) component = findAliasTarget(*component);
   return component ? copyOwnResource(*component, type, id, out) : noComponentError;
@@ -208,7 +212,7 @@ void loadTexts(ComponentRecord& component, std::span<const WantedText> wanted) {
     text = nullptr;
     const ComponentCodeSpec from = (ComponentResource(bytesOrNone(thing)).*each.specification)();
     if (from.type == 0) continue;
-    if (takeResource(LoadResourceByIdInCurrentFile(from.type, from.id), &text) == noError)
+    if (copyResource(LoadResourceByIdInCurrentFile(from.type, from.id), &text) == noError)
       MarkHandlePurgeable(text);
   }
   if (thing) FreeResourceHandle(thing);
@@ -217,7 +221,7 @@ void loadTexts(ComponentRecord& component, std::span<const WantedText> wanted) {
 /// Loads the same texts of all components of the type and file: who asks for one name mostly goes
 /// on to the next.
 void loadTextsLike(const ComponentRecord& component, std::span<const WantedText> wanted) {
-  ResourceScope scope;
+  ComponentFileScope scope;
   if (hasFileEntry(component)) {
     if (scope.open(component) != noError) return;
   } else {

@@ -22,6 +22,10 @@ struct ConstantOperations {
 };
 
 constexpr ConstantOperations constants[] = {
+    {0x01, 22, 22},  // components
+    {0x01, 26, 27},
+    {0x01, 42, 42},
+    {0x01, 48, 48},
     {0x09, 1, 14},  // event descriptors
     {0x0a, 1, 21},  // help tips
     {0x0d, 1, 39},  // drag and drop

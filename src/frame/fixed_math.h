@@ -18,7 +18,7 @@ constexpr std::int16_t fixedToShortRounded(FixedPoint x) {
   return static_cast<std::int16_t>(rounded > 32767 ? 32767 : rounded);
 }
 
-/// -1 or 1 times 0x7FFFFFFF, as what doesn't fit saturates.
+/// What a number beyond the ends becomes.
 constexpr std::int32_t saturated(bool negative) { return negative ? smallestFixed : largestFixed; }
 
 constexpr std::uint32_t magnitude(std::int32_t x) {

@@ -37,7 +37,7 @@ inline ScanRegion** (*refreshDesktopRegion)(ScanRegion** present) = nullptr;
 /// Finds a special folder and makes it when asked to; the arguments of LocateSpecialFolder.
 inline ErrorCode (*findSpecialFolder)(std::int16_t volume, FourCharacterCode kind, bool create,
                                       std::int16_t* volumeOut, std::int32_t* directory,
-                                      std::uint8_t* flag) = nullptr;
+                                      char* path) = nullptr;
 
 /// The width in pixels of text in the current port's font.
 inline std::int16_t (*textWidth)(const void* text, std::int16_t first,

@@ -73,13 +73,12 @@ bool taskBarPresent() { return platform::taskBarVisible() != nullptr; }
 // ---- Folders and resources
 
 ErrorCode locateSpecialFolder(std::int16_t volume, FourCharacterCode kind, bool create,
-                              std::int16_t* volumeOut, std::int32_t* directory,
-                              std::uint8_t* flag) {
+                              std::int16_t* volumeOut, std::int32_t* directory, char* path) {
   *volumeOut = 0;
   *directory = 0;
-  *flag = 0;
+  *path = 0;
   if (!hooks::findSpecialFolder) return fileNotFoundError;
-  return hooks::findSpecialFolder(volume, kind, create, volumeOut, directory, flag);
+  return hooks::findSpecialFolder(volume, kind, create, volumeOut, directory, path);
 }
 
 Handle getCursorResource(std::int16_t id) { return LoadResourceById("CURS"_4cc, id); }

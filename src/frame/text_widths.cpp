@@ -33,10 +33,10 @@ int truncateAtTheEnd(char* text, int length, int room) {
 }
 
 int truncateInTheMiddle(char* text, int length, int half) {
-  int head = length - 1;
-  while (head > 0 && widthOf(text, 0, head) > half) --head;
-  int tail = head + 1;
-  while (tail < length && widthOf(text, tail, length - tail) > half) ++tail;
+  // From the ends inwards: so a long text is not measured again and again.
+  int head = 0, tail = length;
+  while (head < length - 1 && widthOf(text, 0, head + 1) <= half) ++head;
+  while (tail > head + 1 && widthOf(text, tail - 1, length - tail + 1) <= half) --tail;
   // What goes must be as long as the dots: the text may not outgrow its place.
   while (tail - head < dotCount) tail < length ? ++tail : --head;
   return replaceByDots(text, length, head, tail);
@@ -81,7 +81,7 @@ Reach reachOf(const char* text, int length, FixedPoint width) {
   return {count, std::int64_t{before + now} * fixedOne <= std::int64_t{width} * 2, now};
 }
 
-/// The ends of the run of other characters than blanks around an offset.
+/// The run of other characters than blanks around an offset, and the blank in front of it.
 struct WordEnds {
   int start, end;
 };
@@ -129,8 +129,9 @@ LineBreak findLineBreak(const void* text, std::int32_t length, std::int32_t star
     *width -= reach.width * fixedOne;
     return endsLine ? breaksAtWord : textFits;
   }
-  const int word = wordAt(characters, length, *offset).start;
-  if (word == 0 && firstPiece) {
+  // A word that begins before the line doesn't take the break back there.
+  const int word = std::max(wordAt(characters, length, *offset).start, start);
+  if (word == start && firstPiece) {
     *offset = std::max(*offset, start + 1);
     return breaksAtCharacter;
   }

@@ -245,4 +245,15 @@ TEST_F(Registration, ComponentsHaveResourcesOfTheirOwn) {
     EXPECT_EQ(GetComponentIndexedString(made, text, 5, each.index), noError);
     EXPECT_EQ(text.view(), each.text) << each.index;
   }
+
+  // A component without a file looks into the open ones, where others hold the same resources.
+  const Handle held = LoadResourceById("STR#"_4cc, 5);
+  CountedString text;
+  EXPECT_EQ(GetComponentIndexedString(coded, text, 5, 2), noError);
+  EXPECT_EQ(text.view(), "yz");
+  EXPECT_EQ(ResourceHomeFileRef(held), file);
+
+  SelectResourceFile(0);
+  EXPECT_EQ(CloseComponentFileRef(2), noError);
+  EXPECT_EQ(CurrentResourceFileRef(), file);
 }

@@ -2,6 +2,7 @@
 #include <lumenfold/lumenfold.h>
 
 #include <string>
+#include <vector>
 
 #include "frame/hooks.h"
 
@@ -90,6 +91,9 @@ TEST(Text, Comparisons) {
   }
   const std::uint8_t literal[] = "pAbc";
   EXPECT_TRUE(CountedStringsEqual(literal, CountedString("abc"), false, false));
+  const std::vector<std::uint8_t> endless(256, 'p');  // no zero: the text ends with its 256 bytes
+  EXPECT_TRUE(
+      CountedStringsEqual(endless.data(), CountedString(std::string(255, 'P')), false, false));
 }
 
 TEST(Text, Numbers) {
@@ -189,6 +193,14 @@ TEST_F(TextWidths, LinesBreakAtBlanksAndReturns) {
     if (answer == textFits && length) {
       EXPECT_EQ(room, (width - 70) * fixedOne);
     }
+  }
+  // A line that begins inside the text never ends before it does.
+  for (const std::int32_t first : {1, 0}) {
+    FixedPoint room = 25 * fixedOne;
+    std::int32_t offset = first;
+    EXPECT_EQ(FindLineBreak("one twothree", 12, 5, 12, 0, &room, &offset),
+              first ? breaksAtCharacter : breaksAtWord);
+    EXPECT_EQ(offset, first ? 8 : 5);
   }
   TextRange word;
   FindWordBounds("one two six", 11, 5, 0, 0, 0, 0, &word);
