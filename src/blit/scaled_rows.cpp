@@ -12,19 +12,29 @@ constexpr std::uint32_t average(std::uint32_t a, std::uint32_t b) {
   return ((a | b) - (((a ^ b) & 0xFEFEFE) >> 1)) & 0xFFFFFF;
 }
 
-std::uint32_t averageOf(const std::uint32_t* colors, std::uint32_t count) {
-  std::uint32_t red = count / 2, green = red, blue = red;
-  for (std::uint32_t i = 0; i < count; ++i) {
-    red += colors[i] >> 16 & 0xFF;
-    green += colors[i] >> 8 & 0xFF;
-    blue += colors[i] & 0xFF;
-  }
-  return red / count << 16 | green / count << 8 | blue / count;
-}
+/// Rounded means of components. The extra half keeps a quotient that is whole from falling below
+/// it; numbers of 32 bits are exact enough for a few thousand components.
+template <typename Real>
+class Mean {
+ public:
+  explicit Mean(int count)
+      : count_(count),
+        reciprocal_(Real{1} / static_cast<Real>(count)),
+        rounding_(static_cast<Real>(count / 2) + Real{0.5}) {}
 
-std::uint32_t largestOf(const std::uint32_t* indices, std::uint32_t count) {
-  return *std::max_element(indices, indices + count);
-}
+  int count() const { return count_; }
+  std::uint32_t color(std::int32_t red, std::int32_t green, std::int32_t blue) const {
+    return static_cast<std::uint32_t>(of(red) << 16 | of(green) << 8 | of(blue));
+  }
+
+ private:
+  std::int32_t of(std::int32_t sum) const {
+    return static_cast<std::int32_t>((static_cast<Real>(sum) + rounding_) * reciprocal_);
+  }
+
+  int count_;
+  Real reciprocal_, rounding_;
+};
 
 /// Takes another row in.
 template <auto Combine>
@@ -35,34 +45,45 @@ void combineInto(std::uint32_t* row, const std::uint32_t* other, std::size_t cou
 constexpr std::uint32_t larger(std::uint32_t a, std::uint32_t b) { return a > b ? a : b; }
 
 /// Sums of 32 bits hold the components of any number of rows.
-void addColors(const std::uint32_t* colors, std::size_t count, int weight, std::int32_t* red,
-               std::int32_t* green, std::int32_t* blue) {
-  for (std::size_t i = 0; i < count; ++i) {
-    red[i] += static_cast<int>(colors[i] >> 16 & 0xFF) * weight;
-    green[i] += static_cast<int>(colors[i] >> 8 & 0xFF) * weight;
-    blue[i] += static_cast<int>(colors[i] & 0xFF) * weight;
-  }
-}
+struct ColorSums {
+  std::int32_t *red, *green, *blue;
 
-/// Rounded like averageOf. The extra half keeps a quotient that is whole from falling below it.
-void divideSums(const std::int32_t* red, const std::int32_t* green, const std::int32_t* blue,
-                std::size_t count, int divisor, std::uint32_t* colors) {
-  const double reciprocal = 1.0 / divisor, rounding = divisor / 2 + 0.5;
-  const auto divide = [=](std::int32_t sum) {
-    return static_cast<std::int32_t>((sum + rounding) * reciprocal);
-  };
-  for (std::size_t i = 0; i < count; ++i) {
-    colors[i] =
-        static_cast<std::uint32_t>(divide(red[i]) << 16 | divide(green[i]) << 8 | divide(blue[i]));
+  template <typename Weight>
+  void add(const std::uint32_t* colors, std::size_t count, Weight weight) const {
+    for (std::size_t i = 0; i < count; ++i) {
+      red[i] += static_cast<int>(colors[i] >> 16 & 0xFF) * weight;
+      green[i] += static_cast<int>(colors[i] >> 8 & 0xFF) * weight;
+      blue[i] += static_cast<int>(colors[i] & 0xFF) * weight;
+    }
   }
-}
+
+  template <typename Real>
+  void average(const Mean<Real>& mean, std::size_t count, std::uint32_t* colors) const {
+    const Mean<Real> local = mean;  // a local copy: the colours can't change it
+    for (std::size_t i = 0; i < count; ++i) colors[i] = local.color(red[i], green[i], blue[i]);
+  }
+};
 
 using Runs = std::span<const SourceRun>;
 
-template <auto Combine>
-void shrink(const std::uint32_t* from, Runs runs, std::uint32_t* to) {
+void shrinkIndices(const std::uint32_t* from, Runs runs, std::uint32_t* to) {
   for (const SourceRun& run : runs)
-    *to++ = Combine(from + run.first, static_cast<std::uint32_t>(run.count));
+    *to++ = *std::max_element(from + run.first, from + run.first + run.count);
+}
+
+void shrinkColors(const std::uint32_t* from, Runs runs, std::uint32_t* to) {
+  Mean<double> mean(runs.front().count);
+  for (const SourceRun& run : runs) {
+    if (run.count != mean.count()) mean = Mean<double>(run.count);
+    std::int32_t red = 0, green = 0, blue = 0;
+    for (const std::uint32_t* color = from + run.first; color != from + run.first + run.count;
+         ++color) {
+      red += *color >> 16 & 0xFF;
+      green += *color >> 8 & 0xFF;
+      blue += *color & 0xFF;
+    }
+    *to++ = mean.color(red, green, blue);
+  }
 }
 
 /// For runs of one or two; one colour is the average of itself.
@@ -94,9 +115,9 @@ ScaleColumns chooseScaling(Runs runs, Combining combining) {
   if (areAll(runs, 1)) return copy;
   const int longest = std::ranges::max(runs, {}, &SourceRun::count).count;
   if (longest == 1) return stretch;
-  if (combining == Combining::indices) return shrink<largestOf>;
+  if (combining == Combining::indices) return shrinkIndices;
   if (areAll(runs, 2)) return halveColors;
-  return longest == 2 ? shrinkByPairs : shrink<averageOf>;
+  return longest == 2 ? shrinkByPairs : shrinkColors;
 }
 
 }  // namespace
@@ -153,16 +174,23 @@ void ScaledRows::combineRows(const SourceRun& run) {
 void ScaledRows::averageRows(const SourceRun& run) {
   const std::size_t width = pixels_.size();
   sums_.assign(3 * width, 0);
-  std::int32_t* const red = sums_.data();
-  std::int32_t* const green = red + width;
-  std::int32_t* const blue = green + width;
+  const ColorSums sums{sums_.data(), sums_.data() + width, sums_.data() + 2 * width};
   const int end = run.first + run.count;
   for (int y = run.first, alike; y < end; y += alike) {
     alike = rowsAlike(y, end);
     readRow(y, pixels_);
-    addColors(pixels_.data(), width, alike, red, green, blue);
+    if (alike == 1) {
+      sums.add(pixels_.data(), width, std::integral_constant<int, 1>{});
+    } else {
+      sums.add(pixels_.data(), width, alike);
+    }
   }
-  divideSums(red, green, blue, width, run.count, pixels_.data());
+  constexpr int fewRows = 4096;
+  if (run.count <= fewRows) {
+    sums.average(Mean<float>(run.count), width, pixels_.data());
+  } else {
+    sums.average(Mean<double>(run.count), width, pixels_.data());
+  }
 }
 
 /// A wild rectangle may have ten thousands of rows that no pixel memory has: they all look the
