@@ -40,7 +40,6 @@ PixelMapDescriptor describePixels(const BitmapRecord* any, GraphicsDevice** devi
   const BitmapRecord& given = *resolvePortBitmap(any);
   PixelMapDescriptor to{};
   to.isPixelMap = isPixelMap(given);
-  to.givenTopLeft = {given.bounds.top, given.bounds.left};
   to.bounds = given.bounds;
   to.isScreen = given.base == globals().screenBase;
   if (to.isScreen) {
@@ -59,7 +58,6 @@ PixelMapDescriptor describePixels(const BitmapRecord* any, GraphicsDevice** devi
     to.base = given.base;
     to.rowBytes = given.rowBytes;
     to.pixelSize = to.componentCount = to.componentSize = 1;
-    to.colorTable = drawingState().blackAndWhite;
   }
   if (to.needsWindowSystem()) to.base = nullptr;
   if (to.pixelFormat == 24 || to.pixelFormat == pixelFormat::bgr24) {
@@ -69,6 +67,7 @@ PixelMapDescriptor describePixels(const BitmapRecord* any, GraphicsDevice** devi
   const auto size = static_cast<std::uint32_t>(to.pixelSize);
   to.depthShift = std::has_single_bit(size) && size <= 32 ? std::countr_zero(size) : 0;
   to.pixelSize = 1 << to.depthShift;  // a stored one may be anything
+  if (to.isIndexed() && !to.colorTable) to.colorTable = drawingState().greys[to.depthShift];
   return to;
 }
 

@@ -19,7 +19,7 @@ struct DrawingState {
   ColorEntry constantColors[8];       // of the ColorConstants
   bool initialized;                   // drawing globals are bound and filled
   std::int32_t pictureReadPosition;   // advanced by whoever reads picture data
-  ColorLookupTable** blackAndWhite;   // what one-bit bitmaps are drawn with; seed 1
+  ColorLookupTable** greys[4];        // by depth: what pixels without a table show, white first
 };
 DrawingState& drawingState();
 

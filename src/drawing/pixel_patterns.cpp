@@ -301,7 +301,7 @@ PixelPattern** newLibraryPattern() {
   if (!pattern) return nullptr;
   PixelMap** map = (*pattern)->map;
   ColorLookupTable** colors = (*map)->colorTable;
-  if (const ErrorCode error = copyHandleContents(drawingState().blackAndWhite, &colors)) {
+  if (const ErrorCode error = copyHandleContents(drawingState().greys[0], &colors)) {
     DisposePixelPattern(pattern);
     setDrawingError(error);
     return nullptr;

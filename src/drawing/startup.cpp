@@ -5,6 +5,7 @@
 #include <lumenfold/transfers.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "drawing/colors.h"
 #include "drawing/cursors.h"
@@ -145,8 +146,9 @@ ErrorCode startDrawing() {
   startScreenAccess();
   if (const ErrorCode error = makeMainDevice()) return error;
   installStandardProcedures();
-  state.blackAndWhite = GetColorTableResource(1);
-  if (!state.blackAndWhite) return drawingError();
+  constexpr std::int16_t greyTables[] = {33, 34, 36, 40};
+  std::ranges::transform(greyTables, state.greys, GetColorTableResource);
+  if (std::ranges::find(state.greys, nullptr) != std::end(state.greys)) return drawingError();
   if (const ErrorCode error = startDrawingScratch()) return error;
   makeTransferDevice();
   InitializeDrawingGlobals(&ownGlobals.currentPort);
@@ -169,8 +171,7 @@ void stopDrawing() {
   closeWindowPixels();
   closeDirectDraw();
   stopScreenAccess();
-  DisposeColorTable(state.blackAndWhite);
-  state.blackAndWhite = nullptr;
+  for (ColorLookupTable**& table : state.greys) DisposeColorTable(std::exchange(table, nullptr));
   stopDrawingScratch();
 }
 
