@@ -180,11 +180,9 @@ void prepareRows(EngineContext& context) {
 }  // namespace
 
 void chooseRowDirection(EngineContext& context) {
-  const PixelRows& from = context.srcPixels;
-  const PixelRows& to = context.dstPixels;
-  const bool shared =
-      from.begin() == to.begin() || (from.begin() < to.end() && to.begin() < from.end());
-  if (!shared || context.srcMap.depthShift != context.dstMap.depthShift) return;
+  if (!context.srcPixels.sharesMemoryWith(context.dstPixels) ||
+      context.srcMap.depthShift != context.dstMap.depthShift)
+    return;
   const auto offset = [&](const PixelMapDescriptor& map, const Rectangle& r) {
     return map.base + std::ptrdiff_t{r.top - map.bounds.top} * map.rowBytes +
            (map.grid().bitOf(r.left) >> 3);

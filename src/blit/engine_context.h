@@ -22,7 +22,6 @@ struct PixelMapDescriptor {
   ColorLookupTable** colorTable;
   int depthShift;  // log2 of the pixel size
   bool isPixelMap, isScreen;
-  PointVH givenTopLeft;  // of the caller's bounds, before the screen's took their place
   FourCharacterCode pixelFormat;
   PixelMapLink** deviceLink;
   Handle storage;  // the handle that holds the pixels, when one does
@@ -88,7 +87,6 @@ struct EngineContext {
 
   bool translateColors;  // source pixels pass the translation table
   bool colorizeOneBit;   // a one-bit source in a colouring mode on deeper pixels
-  std::uint32_t extraWord;
   bool deviceHasSearch;  // clients match the current device's colours
   IndexTable translationTable;
 
@@ -122,9 +120,7 @@ struct TransferRequest {
   Rectangle sourceRect, maskRect, destinationRect;
   std::int32_t mode;
   ScanRegion** regions[3];  // clip as well; null ones are wide open
-  bool throughPort;         // the port's bits procedure may want to do it
-  std::uint16_t extraWord;
-  bool plainColors;  // black on white, whatever the port's colours
+  bool plainColors;         // black on white, whatever the port's colours
 };
 
 }  // namespace lumenfold

@@ -60,9 +60,10 @@ std::int32_t install(Word family, ChooserEntry entry) {
 std::int32_t remove(Word family, EngineChooser chooser) {
   if (!table.enabled || family < 0 || family >= engineFamilyCount) return refused;
   auto& chain = table.chains[family];
-  const auto found = std::ranges::find(chain, chooser, &ChooserEntry::chooser);
-  // The built-in chooser stays: without it a chain would have no end.
-  if (found == chain.end() || chain.size() == 1) return refused;
+  // The built-in chooser, the last one, stays: without it a chain would have no end.
+  const auto end = chain.end() - 1;
+  const auto found = std::ranges::find(chain.begin(), end, chooser, &ChooserEntry::chooser);
+  if (found == end) return refused;
   chain.erase(found);
   if (const std::size_t count = table.entryCount(); table.capacity - count >= engineFamilyCount)
     table.capacity = count;

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <cwchar>
 
+#include "blit/engine_context.h"
 #include "drawing/window_pixels.h"
 
 namespace lumenfold {
@@ -234,6 +235,7 @@ void PixelRows::fill(int row, int word, std::size_t count, std::uint32_t value) 
 }
 
 PixelRows PixelRows::copyRows(int first, int end, std::vector<std::uint8_t>& memory) const {
+  if (window_) return copyWindowRows(first, end, memory);
   const auto offsetOf = [this](int row) {
     return std::clamp<std::ptrdiff_t>(row * rowBytes_, 0, size_);
   };
@@ -241,6 +243,23 @@ PixelRows PixelRows::copyRows(int first, int end, std::vector<std::uint8_t>& mem
   PixelRows copy = *this;
   copy.base_ = memory.data();
   copy.size_ = std::ssize(memory);
+  return copy;
+}
+
+PixelRows PixelRows::copyWindowRows(int first, int end, std::vector<std::uint8_t>& memory) const {
+  std::vector<std::uint32_t> words(
+      static_cast<std::size_t>(window_->grid().wordsEnd(window_->bounds.right)));
+  const auto rowBytes = std::ssize(words) * 4, byteCount = rowBytes * (end - first);
+  memory.resize(static_cast<std::size_t>(byteCount));
+  PixelRows copy = *this;
+  copy.window_ = nullptr;
+  copy.base_ = memory.data();
+  copy.rowBytes_ = rowBytes;
+  copy.size_ = byteCount;
+  for (int row = first; row < end; ++row) {
+    read(row, 0, words.size(), words.data());
+    copy.write(row - first, 0, words.size(), words.data());
+  }
   return copy;
 }
 

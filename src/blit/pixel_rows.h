@@ -62,6 +62,11 @@ class PixelRows {
   PixelRows copyRows(int first, int end, std::vector<std::uint8_t>& memory) const;
 
   bool sameFormat(const PixelRows& other) const { return routines_ == other.routines_; }
+  /// Whether some bytes belong to both. What only the window system reaches is one memory.
+  bool sharesMemoryWith(const PixelRows& other) const {
+    if (window_ || other.window_) return window_ && other.window_;
+    return begin() < other.end() && other.begin() < end();
+  }
   const std::uint8_t* begin() const { return base_; }
   const std::uint8_t* end() const { return base_ + size_; }
 
@@ -71,6 +76,7 @@ class PixelRows {
   }
   struct Part;
   Part insidePart(int row, int word, std::size_t count) const;
+  PixelRows copyWindowRows(int first, int end, std::vector<std::uint8_t>& memory) const;
 
   std::uint8_t* base_ = nullptr;
   std::ptrdiff_t rowBytes_ = 0, size_ = 0;

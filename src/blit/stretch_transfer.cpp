@@ -59,13 +59,13 @@ class DitheredRows : public RowSource {
 class KeptSource {
  public:
   explicit KeptSource(EngineContext& c) {
-    const PixelRows &from = c.srcPixels, &to = c.dstPixels;
-    if (from.begin() >= to.end() || to.begin() >= from.end()) return;
+    if (!c.srcPixels.sharesMemoryWith(c.dstPixels)) return;
     Rectangle& bounds = c.srcMap.bounds;
-    const int base = bounds.top;
-    bounds.top = std::clamp(c.srcRectGiven.top, bounds.top, bounds.bottom);
-    bounds.bottom = std::clamp(c.srcRectGiven.bottom, bounds.top, bounds.bottom);
-    c.srcPixels = from.copyRows(bounds.top - base, bounds.bottom - base, pixels_);
+    const std::int16_t top = std::clamp(c.srcRectGiven.top, bounds.top, bounds.bottom);
+    const std::int16_t bottom = std::clamp(c.srcRectGiven.bottom, top, bounds.bottom);
+    c.srcPixels = c.srcPixels.copyRows(top - bounds.top, bottom - bounds.top, pixels_);
+    bounds.top = top;
+    bounds.bottom = bottom;
   }
 
  private:

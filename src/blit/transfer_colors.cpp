@@ -52,8 +52,9 @@ void resolveColors(EngineContext& context) {
     back = colorToPixelValue(context.backRGB);
   } else {
     // A constant has a bit for each plane of a colour printer; one of them is looked at.
-    fore = fore >> port.colorBit & 1;
-    back = back >> port.colorBit & 1;
+    const int plane = port.colorBit & 31;
+    fore = fore >> plane & 1;
+    back = back >> plane & 1;
     context.foreRGB = fore ? black : white;
     context.backRGB = back ? black : white;
   }

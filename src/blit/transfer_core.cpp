@@ -53,11 +53,8 @@ bool clipToPixels(EngineContext& c) {
   c.dstRect = intersection(c.dstRectGiven, c.dstMap.bounds);
   if (isEmpty(c.dstRect)) return false;
   c.srcRect = c.srcRectGiven;
-  c.maskRect = c.maskRectGiven;
-  if (c.dstRect != c.dstRectGiven) {
+  if (c.dstRect != c.dstRectGiven)
     c.srcRect = mapClipped(c.dstRect, c.dstRectGiven, c.srcRectGiven);
-    if (c.hasMask) c.maskRect = mapClipped(c.dstRect, c.dstRectGiven, c.maskRectGiven);
-  }
   if (c.srcMap.isScreen) {
     const Rectangle visible = intersection(c.srcRect, c.srcMap.bounds);
     if (isEmpty(visible)) return false;
@@ -66,9 +63,12 @@ bool clipToPixels(EngineContext& c) {
       c.srcRect = visible;
     }
   }
+  if (isEmpty(c.dstRect)) return false;
+  if (!c.hasMask) return true;
   // The mask's rectangle keeps its place even where it leaves the mask: nothing is drawn there.
-  return !isEmpty(c.dstRect) &&
-         (!c.hasMask || !isEmpty(intersection(c.maskRect, c.maskMap.bounds)));
+  c.maskRect = c.dstRect == c.dstRectGiven ? c.maskRectGiven
+                                           : mapClipped(c.dstRect, c.dstRectGiven, c.maskRectGiven);
+  return !isEmpty(intersection(c.maskRect, c.maskMap.bounds));
 }
 
 /// Whether source indices have to pass a translation table.
@@ -84,8 +84,7 @@ bool needsTranslation(EngineContext& c) {
   if (oneBit)
     return !sameColors || (seedOf(c.srcMap.colorTable) != blackAndWhiteSeed && c.colorize);
   const std::int32_t mode = withoutDither(c.mode);
-  return !c.srcMap.colorTable || !c.dstMap.colorTable || mode == notSourceCopy ||
-         (mode == sourceCopy && c.colorize) || !sameColors;
+  return mode == notSourceCopy || (mode == sourceCopy && c.colorize) || !sameColors;
 }
 
 /// Dithering is dropped where it would change nothing. Answers whether the bit is still set.
@@ -157,7 +156,6 @@ void transfer(const TransferRequest& request, GraphicsDevice** sourceDevice) {
   const DrawingColorsScope scope(*c.port);
   constexpr std::int32_t privateBits = 0x300;
   c.mode = request.mode & ~privateBits;
-  c.extraWord = request.extraWord;
   c.srcRectGiven = request.sourceRect;
   c.dstRectGiven = request.destinationRect;
   c.maskRectGiven = request.maskRect;

@@ -217,8 +217,8 @@ constexpr bool isArithmetic(std::int32_t mode) { return mode & blendMode; }
 
 SourceTraits sourceTraitsOf(const EngineContext& context) {
   const int depthShift = context.srcMap.depthShift;
-  return {depthShift, depthShift == 0 || (context.extraWord & 1) != 0 ||
-                          (context.dstMap.depthShift == 0 && context.deviceHasSearch)};
+  return {depthShift,
+          depthShift == 0 || (context.dstMap.depthShift == 0 && context.deviceHasSearch)};
 }
 
 TransferOperator chooseTransferOperator(const EngineContext& context, const SourceTraits& source) {

@@ -48,6 +48,7 @@ void callOneBitProcedure(const TransferRequest& request, const PixelMap& source)
   reduce.destination = &bitmap;
   reduce.destinationRect = request.sourceRect;
   reduce.mode = request.mode & ditherCopy;
+  reduce.regions[0] = nullptr;  // in the destination's coordinates: the procedure clips by it
   transferEverywhere(reduce);
   callBitsProcedure(request, &bitmap, withoutDither(request.mode));
 }

@@ -146,6 +146,30 @@ TEST(TransferEntries, GoThroughThePortsBitsProcedure) {
   world.port()->procedures = nullptr;
 }
 
+TEST(TransferEntries, GiveProceduresOfOneBitPortsTheWholeBitmap) {
+  static std::uint8_t firstByte;
+  firstByte = 0;
+  std::uint8_t pixels[2] = {};
+  constexpr Rectangle from{0, 0, 1, 8}, to{0, 8, 1, 16};
+  DrawingPort port{};
+  DrawingPort* const before = GetCurrentPort(nullptr);
+  InitializeDrawingPort(&port);
+  port.bitmap = {pixels, sizeof pixels, {0, 0, 1, 16}};
+  DrawingProcRecord procedures;
+  GetDefaultDrawingProcs(&procedures);
+  procedures.bits = [](const BitmapRecord* source, const Rectangle*, const Rectangle*, std::int16_t,
+                       ScanRegion**) { firstByte = source->base[0]; };
+  port.procedures = &procedures;
+  const Image black(from, 32, 32, nullptr);
+  PixelSet half(to);
+  half.toggle({0, 12, 1, 16});
+  const Clip clip{half};  // where it is drawn, not where it comes from
+  TransferBits(black.bitmap(), &port.bitmap, &from, &to, sourceCopy, clip.region);
+  EXPECT_EQ(firstByte, 0xFF);
+  SetCurrentPort(before);
+  ReleaseDrawingPort(&port);
+}
+
 TEST(TransferEntries, RecordCopiesInOpenPictures) {
   static std::vector<std::uint8_t> written;
   static std::uint32_t firstPixel;
@@ -222,6 +246,38 @@ TEST(TransferEntries, CopyToEveryScreenThatIsTouched) {
   (*first)->next = nullptr;
   map.base = nullptr;
   DisposeGraphicsDevice(second);
+}
+
+TEST(TransferEntries, KeepMasksInPlaceWhereTheScreenEnds) {
+  const World world(32, 32, bounds);
+  const Image mask(bounds, 1, 1, nullptr);
+  mask.pixels().set(5, 0, 1);
+  world.pixels().set(5, 0, 0xABCDEF);
+  world.pixels().set(7, 0, 0xABCDEF);
+  constexpr Rectangle from{0, -2, 8, 6};
+  const PixelMap& screen = **(*GetMainScreenDevice())->map;
+  const Pixels pixels{screen.base, 0, screen.bounds, screen.format, 32};
+  CopyMaskedBits(&screen, mask.bitmap(), &world.port()->bitmap, &from, &bounds, &bounds);
+  EXPECT_EQ(world.pixels().get(5, 0), pixels.get(3, 0));
+  EXPECT_EQ(world.pixels().get(7, 0), 0xABCDEFu);
+}
+
+TEST(TransferEntries, TakePixelsWithoutColorTableForGreys) {
+  std::mt19937 random(4);
+  const World world(32, 32, bounds);
+  const Image source(bounds, 32, 32, nullptr);
+  for (int h = 0; h < 8; ++h) source.pixels().set(h, 0, static_cast<std::uint32_t>(h) * 0x242424);
+  for (const int depth : {1, 2, 4, 8}) {
+    // Other colours, which mustn't stay behind
+    ColorLookupTable** const colors = randomColors(random, depth);
+    const Image other(bounds, 0, depth, colors), greys(bounds, 0, depth, nullptr);
+    for (const Image* each : {&other, &greys})
+      TransferBits(source.bitmap(), each->bitmap(), &bounds, &bounds, sourceCopy, nullptr);
+    const int last = (1 << depth) - 1;
+    for (int h = 0; h < 8; ++h)
+      EXPECT_NEAR(greys.pixels().get(h, 0), last * (255 - h * 0x24) / 255.0, 1) << depth;
+    DisposeColorTable(colors);
+  }
 }
 
 TEST(TransferEntries, ChangeNothingOutsideThePixels) {

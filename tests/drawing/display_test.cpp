@@ -188,6 +188,8 @@ static void drawScene() {
   }
   constexpr Rectangle from{10, 10, 60, 90}, to{17, 15, 67, 95};
   TransferBits(&port->bitmap, &port->bitmap, &from, &to, sourceCopy, nullptr);
+  constexpr Rectangle grown{12, 13, 92, 123};  // over its own source
+  TransferBits(&port->bitmap, &port->bitmap, &from, &grown, sourceOr, nullptr);
   ScrollRectangle(&all, -9, 3, nullptr);
 }
 
