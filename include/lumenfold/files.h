@@ -172,7 +172,8 @@ inline constexpr Operation<0x0f, 74, ErrorCode(ConstCountedText name, Word, Four
     ExtensionToTypeCode;
 
 // Files by FileSpec
-/// fileNotFoundError with a usable specification when only the file itself is missing.
+/// A missing file gets its FileSpec too: fileNotFoundError when its folder is there, otherwise
+/// parameterError.
 inline constexpr Operation<0x0f, 226,
                            ErrorCode(std::int16_t volume, std::int32_t directory,
                                      ConstCountedText name, FileSpec* out)>

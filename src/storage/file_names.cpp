@@ -98,8 +98,9 @@ ErrorCode deleteWithFork(std::string_view name) {
 ErrorCode renameWithFork(std::string_view name, std::string_view newName) {
   const std::string path = canonicalPath(name);
   const std::string newPath = canonicalPath(newName);
-  if (platform::GetFileAttributesExA(newPath)) return fileExistsError;
-  if (const ErrorCode error = lastFileError(); error != fileNotFoundError) return error;
+  // Only a name that is surely free will do.
+  if (platform::GetFileAttributesExA(newPath) || lastFileError() != fileNotFoundError)
+    return fileExistsError;
 
   ForkPlace fork;
   std::string newForkPath;
@@ -195,7 +196,7 @@ static ErrorCode makeFileSpec(std::int16_t volume, std::int32_t directory, Const
     if (error != fileNotFoundError) return error;
     const std::size_t nameStart = path.find_last_of("\\/") + 1;
     const std::string folder = nameStart == 0 ? "." : path.substr(0, nameStart);
-    if (!platform::GetFileAttributesExA(folder)) return parameterError;
+    if (!platform::GetFileAttributesExA(folder)) error = parameterError;
   }
   out->volume = volume;
   out->directory = directory;
@@ -205,11 +206,11 @@ static ErrorCode makeFileSpec(std::int16_t volume, std::int32_t directory, Const
 
 // ---- Access ------------------------------------------------------------------------------------
 
-static ErrorCode testCreationIn(const std::string& item) {
+/// The item has a full path by now; whoever creates something must have named its folder.
+static ErrorCode testNewItem(const std::string& item, std::string_view name) {
   if (platform::GetFileAttributesExA(item)) return fileExistsError;
-  const std::string_view folder = folderOf(item);
-  if (folder.empty()) return noFolderInPathError;
-  return platform::mayWrite(folder) ? noError : lastFileError();
+  if (name.find_first_of("\\/") == name.npos) return noFolderInPathError;
+  return platform::mayWrite(folderOf(item)) ? noError : lastFileError();
 }
 
 /// The file or folder that a question is about.
@@ -239,7 +240,7 @@ static ErrorCode testForkAccess(const FileSpec* spec, std::uint32_t question) {
   if (const ErrorCode error = itemInQuestion(path, question, &item); error != noError) return error;
   if (question & testReading) return platform::mayRead(item) ? noError : lastFileError();
   if (question & testCreation) {
-    if (const ErrorCode error = testCreationIn(item); error != noError) return error;
+    if (const ErrorCode error = testNewItem(item, spec->path()); error != noError) return error;
   } else if (!platform::mayWrite(item)) {
     return lastFileError();
   }

@@ -123,7 +123,7 @@ std::string_view folderOf(std::string_view path) { return path.substr(0, path.rf
 
 ErrorCode resourceForkPath(std::string_view dataPath, ForkConvention convention, std::string* out) {
   const auto* rule = std::ranges::find(rules, convention, &Rule::convention);
-  if (rule == std::end(rules)) return noForkConventionError;
+  if (rule == std::end(rules) || dataPath.empty()) return noForkConventionError;
   const std::string_view folder = folderOf(dataPath);
   switch (rule->naming) {
     case Naming::same:
@@ -178,6 +178,7 @@ ErrorCode findDataFork(std::string_view dataPath, ForkPlace* out) {
 }
 
 std::string canonicalPath(std::string_view path) {
+  if (path.empty()) return "";
   std::string canonical = platform::GetLongPathNameA(path);
   if (canonical.empty()) {
     const std::size_t nameStart = path.find_last_of("\\/") + 1;

@@ -168,7 +168,9 @@ std::uint8_t getAttributes(Handle handle) {
 
 void setAttributes(Handle handle, std::uint8_t attributes) {
   withResource(handle, [&](ResourceRecord& record) {
-    record.attributes = attributes;
+    // What was never written stays marked, or nothing would be left of it.
+    const bool isNew = record.item == ResourceRecord::notStored;
+    record.attributes = attributes | (isNew ? record.attributes & resourceChanged : 0);
     return noError;
   });
 }

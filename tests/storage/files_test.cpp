@@ -182,6 +182,9 @@ TEST_F(Files, SpecificationsAndAccess) {
   EXPECT_EQ(MakeFileSpec(0, 0, CountedString(folder.path("b")), &spec), fileNotFoundError);
   EXPECT_EQ(spec.path(), folder.path("b"));
   EXPECT_EQ(MakeFileSpec(0, 0, CountedString(folder.path("c/b")), &spec), parameterError);
+  EXPECT_EQ(spec.path(), folder.path("c/b"));
+  const FileSpec withoutFolder("a new file");
+  EXPECT_EQ(TestForkAccess(&withoutFolder, testDataFork | testCreation), noFolderInPathError);
 
   const FileReference file = open("a", FilePermission::whatIsAllowed);  // falls back to reading
   EXPECT_EQ(write(file, "x"), fileLockedError);

@@ -314,6 +314,14 @@ TEST_F(Resources, ChangedDataIsNotPurged) {
   EXPECT_EQ(readPlainly(fork()).at({"TEST", 1}).data, "precious");
 }
 
+TEST_F(Resources, NewAttributesDontLoseANewResource) {
+  SetResourceAttributes(add("precious", "TEST"_4cc, 1), resourcePurgeable);
+  reopen();
+  const Handle handle = LoadResourceById("TEST"_4cc, 1);
+  EXPECT_EQ(contents(handle), "precious");
+  EXPECT_EQ(GetResourceAttributes(handle), resourcePurgeable);
+}
+
 TEST_F(Resources, OnlyOneOfTwoMapsMayWrite) {
   add("one", "TEST"_4cc, 1);
   add("two", "TEST"_4cc, 2);
@@ -450,6 +458,8 @@ TEST_F(Resources, AForkIsMadeForAFileThatHasNone) {
   EXPECT_EQ(folder.read("plain"), "contents");
   CreateResourceFileFromSpec(&spec, 0, 0, 0);
   EXPECT_EQ(LastResourceError(), fileExistsError);
+  CreateResourceFileByName(CountedString());  // no name, no file
+  EXPECT_EQ(LastResourceError(), fileNotFoundError);
 }
 
 TEST(LibraryResources, AreThereFromTheStart) {

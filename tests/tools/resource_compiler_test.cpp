@@ -72,6 +72,8 @@ TEST(ResourceCompiler, SaysWhereAMistakeIs) {
       {"data 'abcd' 5 {\n 123 }", "test.txt:2: 123 is not made of pairs of hexadecimal digits"},
       {"items 5 {\n button 1 2 3 \"OK\" }", "test.txt:2: a number is missing before a text"},
       {"dialog 5 \"\" {\n size 1 }", "test.txt:2: there is no size here"},
+      {"menu 5 \"\" {\n item \"\" mark 256 }", "test.txt:2: 256 is not between 0 and 255"},
+      {"menu 5 \"\" {\n item \"\" key \"AB\"\n}", "test.txt:2: one character is wanted here"},
       {"alert 5 {", "test.txt:1: a word is missing before the end of the file"},
       {"component 5 {\n kind 'a' 'b' 'c'\n entry 'dlle' 9\n flags 1 }",
        "test.txt:3: there is no 'dlle' 9"},

@@ -26,13 +26,16 @@ struct Bounds {
 /// What a word in braces fills: a record, a number, a mark, or something of its own.
 struct Property {
   std::string_view word;
-  std::variant<Bounds*, std::uint16_t*, std::uint32_t*, bool*, std::function<void()>> value;
+  std::variant<Bounds*, std::uint8_t*, std::uint16_t*, std::uint32_t*, bool*, std::function<void()>>
+      value;
 };
 
 void readValue(SourceReader& in, const Property& property) {
   const auto& value = property.value;
   if (const auto* bounds = std::get_if<Bounds*>(&value)) return (*bounds)->read(in);
-  if (const auto* number = std::get_if<std::uint16_t*>(&value)) {
+  if (const auto* byte = std::get_if<std::uint8_t*>(&value)) {
+    **byte = static_cast<std::uint8_t>(in.number(0, 0xFF));
+  } else if (const auto* number = std::get_if<std::uint16_t*>(&value)) {
     **number = in.shortNumber();
   } else if (const auto* longNumber = std::get_if<std::uint32_t*>(&value)) {
     **longNumber = in.longNumber();
@@ -333,6 +336,13 @@ void readControl(SourceReader& in, ResourceCompiler&, Resource& resource) {
   resource.data = data.take();
 }
 
+std::uint8_t readCharacter(SourceReader& in) {
+  const int line = in.peek().line;
+  const std::string text = in.text();
+  if (text.size() != 1) in.fail("one character is wanted here", line);
+  return static_cast<std::uint8_t>(text[0]);
+}
+
 /// Answers whether the item is enabled.
 bool readMenuItem(SourceReader& in, ResourceData& items) {
   const bool isSeparator = in.skip("separator");
@@ -341,17 +351,16 @@ bool readMenuItem(SourceReader& in, ResourceData& items) {
     in.fail("there is no " + in.word() + " here", line);
   }
   items.countedText(isSeparator ? "-" : shortText(in));
-  std::uint16_t icon = 0, mark = 0;
-  std::string key;
+  std::uint8_t icon = 0, mark = 0, key = 0;
   bool isDisabled = isSeparator, styles[5] = {};
   const Property properties[] = {
-      {"icon", &icon},           {"mark", &mark},         {"key", [&] { key = in.text(); }},
+      {"icon", &icon},           {"mark", &mark},         {"key", [&] { key = readCharacter(in); }},
       {"disabled", &isDisabled}, {"bold", &styles[0]},    {"italic", &styles[1]},
       {"underline", &styles[2]}, {"outline", &styles[3]}, {"shadow", &styles[4]}};
   while (readProperty(in, properties)) {
   }
   items.byte(icon);
-  items.byte(key.empty() ? 0 : static_cast<unsigned char>(key[0]));
+  items.byte(key);
   items.byte(mark);
   std::uint32_t style = 0;
   for (int i = 4; i >= 0; --i) style = style << 1 | styles[i];
