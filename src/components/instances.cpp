@@ -1,5 +1,7 @@
 // Open instances, and the calls that reach them.
 
+#include <atomic>
+
 #include "components/manager.h"
 #include "frame/operations.h"
 
@@ -16,6 +18,11 @@ constexpr std::uint16_t firstCheck = 129;
 /// 129 to 255 and again: a component's generation never looks like it.
 std::uint16_t checkAfter(std::uint16_t check) {
   return check == 255 ? firstCheck : static_cast<std::uint16_t>(check + 1);
+}
+
+/// Calls read it without the lock, those with the reference of a closed instance too.
+std::atomic_ref<std::uint16_t> checkOf(ComponentInstanceRecord& instance) {
+  return std::atomic_ref(instance.check);
 }
 
 /// For a call that names no open instance, but perhaps a component.
@@ -69,9 +76,11 @@ std::int32_t openComponentInstanceWithError(ComponentReference reference, Instan
   }
   ++manager.openInstanceCount;
   component->stateFlags |= componentWasOpened;
-  *slot = {.component = component,
-           .check = slot->check == 0 ? firstCheck : slot->check,
-           .userWord = component->owner};
+  slot->component = component;
+  slot->error = noError;
+  slot->storage = 0;
+  slot->userWord = component->owner;
+  if (slot->check == 0) checkOf(*slot) = firstCheck;
   const InstanceReference instance = referenceOf(*slot);
   if (const std::int32_t refusal = OpenRequest(instance, instance)) {
     closeInstance(instance);
@@ -164,8 +173,8 @@ constexpr auto callers = callersFor(std::make_index_sequence<maximumComponentArg
 
 extern "C" Word callComponentUnlocked(InstanceReference reference,
                                       const ComponentParamBlock* request) {
-  const ComponentInstanceRecord& instance = componentInstances[reference & 0x7FFF];
-  if ((reference >> 16 & 0xFF) != instance.check) [[unlikely]]
+  ComponentInstanceRecord& instance = componentInstances[reference & 0x7FFF];
+  if ((reference >> 16 & 0xFF) != checkOf(instance).load(std::memory_order_relaxed)) [[unlikely]]
     return callThroughTemporaryInstance(reference, request);
   const ComponentRecord* component = instance.component;
   if (!component || !component->entryPoint) [[unlikely]]
@@ -199,7 +208,7 @@ std::int32_t closeInstance(InstanceReference reference) {
   ComponentRecord& component = *instance->component;
   --manager.openInstanceCount;
   instance->component = nullptr;
-  instance->check = checkAfter(instance->check);
+  checkOf(*instance) = checkAfter(instance->check);
   releaseComponent(component);
   return result;
 }

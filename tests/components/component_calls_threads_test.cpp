@@ -26,9 +26,15 @@ TEST(ComponentCalls, NeedNoLockWhileOthersComeAndGo) {
                                   nullptr);
   };
   const OwnedInstance called(OpenComponentInstance(registerCounter()));
+  const InstanceReference closed = OpenComponentInstance(registerCounter());
+  CloseComponentInstance(closed);  // the next one gets its slot
   constexpr std::int32_t calls = 20000;
   std::thread caller([&] {
-    for (std::int32_t i = 1; i <= calls; ++i) ASSERT_EQ(CountCalls.callUnlocked(called), i);
+    for (std::int32_t i = 1; i <= calls; ++i) {
+      ASSERT_EQ(CountCalls.callUnlocked(called), i);
+      if (i % 100 != 0) continue;
+      ASSERT_EQ(CountCalls.callUnlocked(closed), badInstanceResult);
+    }
   });
   std::vector<OwnedInstance> others;
   for (int i = 0; i < 200; ++i) {
