@@ -295,7 +295,6 @@ TEST(IconPlaces, FollowTheAlignmentOfWhatShows) {
     const World world(32, 32, page);
     EraseRectangle(&page);
     PlotIconHandle(&rect, each.alignment, 0, icon);
-    plain::PixelSet black(page);
     const int h = 20 + each.left, v = 20 + each.top;
     EXPECT_EQ(colorAt(h, v), RGBTriple{});
     EXPECT_EQ(colorAt(h + 3, v + 7), RGBTriple{});
