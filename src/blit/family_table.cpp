@@ -98,14 +98,27 @@ std::int32_t createClient(EngineControlBlock& block) {
   return 0;
 }
 
-std::int32_t deleteClient(EngineControlBlock& block) {
-  auto* const client = reinterpret_cast<EngineClientRecord*>(block.words[5]);
+/// What points to a client's record; to null when there is no such record.
+EngineClientRecord*& linkToClient(Word record) {
   EngineClientRecord** link = &table.clients;
-  while (*link && *link != client) link = &(*link)->next;
-  if (!*link) return refused;
-  *link = client->next;
+  while (*link && reinterpret_cast<Word>(*link) != record) link = &(*link)->next;
+  return *link;
+}
+
+std::int32_t deleteClient(EngineControlBlock& block) {
+  EngineClientRecord*& link = linkToClient(block.words[5]);
+  if (!link) return refused;
+  EngineClientRecord* const client = link;
+  link = client->next;
   DisposePointerBlock(client);
   block.words[4] = 0;
+  return 0;
+}
+
+std::int32_t moveClient(const EngineControlBlock& block) {
+  EngineClientRecord* const client = linkToClient(block.words[5]);
+  if (!client) return refused;
+  client->rectangle = rectangleOf(block.words[2], block.words[3]);
   return 0;
 }
 
@@ -189,8 +202,7 @@ std::int32_t engineFamilyControl(EngineControl selector, EngineControlBlock* blo
     case EngineControl::deleteClient:
       return deleteClient(*block);
     case EngineControl::moveClient:
-      reinterpret_cast<EngineClientRecord*>(words[5])->rectangle = rectangleOf(words[2], words[3]);
-      return 0;
+      return moveClient(*block);
     case EngineControl::installChooser:
       return install(words[2], {reinterpret_cast<EngineChooser>(words[0]),
                                 reinterpret_cast<EngineFinish>(words[1]), 0});

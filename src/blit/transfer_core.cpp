@@ -207,7 +207,10 @@ FlatMask flattenMask(const TransferRequest& request, const Rectangle& destinatio
   copy.sourceRect = request.maskRect;
   copy.destinationRect = request.destinationRect;
   copy.plainColors = true;
-  transfer(copy, currentDevice());
+  // Clients that match the current device's colours have no say in what is black.
+  GraphicsDevice** const device = currentDevice();
+  const CurrentDeviceScope scope(globals().transferDevice);
+  transfer(copy, device);
   return flat;
 }
 

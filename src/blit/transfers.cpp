@@ -49,6 +49,7 @@ void callOneBitProcedure(const TransferRequest& request, const PixelMap& source)
   reduce.destinationRect = request.sourceRect;
   reduce.mode = request.mode & ditherCopy;
   reduce.regions[0] = nullptr;  // in the destination's coordinates: the procedure clips by it
+  reduce.plainColors = true;    // and puts in the port's colours
   transferEverywhere(reduce);
   callBitsProcedure(request, &bitmap, withoutDither(request.mode));
 }

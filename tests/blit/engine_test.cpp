@@ -106,8 +106,13 @@ TEST(EngineFamilies, TellClientsWhatTheScreenLoses) {
   EXPECT_TRUE(told.empty());
   notifyScreenWatchers({0, 0, 11, 100});
   EXPECT_EQ(told, (std::vector<Word>{0, 0, 100, 11, 42}));
+  client.words[2] = toWord(PointVH{11, 20});
+  EXPECT_EQ(engineFamilyControl(EngineControl::moveClient, &client), 0);
+  notifyScreenWatchers({0, 0, 11, 100});
+  EXPECT_EQ(told.size(), 5u);
   EXPECT_EQ(engineFamilyControl(EngineControl::deleteClient, &client), 0);
   EXPECT_EQ(engineFamilyControl(EngineControl::deleteClient, &client), -1);
+  EXPECT_EQ(engineFamilyControl(EngineControl::moveClient, &client), -1);
 }
 
 TEST(TransferEntries, RefuseMissingBitmapsAndUnknownModes) {

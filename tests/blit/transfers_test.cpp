@@ -356,6 +356,54 @@ TEST(Transfers, DrawWhereAMaskIsBlack) {
   }
 }
 
+TEST(Transfers, DrawEachPixelAsItWouldBeDrawnAlone) {
+  std::mt19937 random(10);
+  constexpr Rectangle bounds{-3, 5, 9, 50}, wide{-5, 1, 11, 54};
+  constexpr int modes[] = {0, 1, 2, 3, 4, 5, 6, 7, 32, 33, 34, 35, 36, 37, 38, 39, highlightMode};
+  const auto anyColor = [&] {
+    const auto component = [&] { return static_cast<std::uint16_t>(random()); };
+    return RGBTriple{component(), component(), component()};
+  };
+  const World current(32, 32, bounds);
+  for (int round = 0; round < 1500; ++round) {
+    const FormatCase& to = formats[random() % std::size(formats)];
+    const FormatCase& from = random() % 3 ? formats[random() % std::size(formats)] : to;
+    ColorLookupTable** const colors = to.depth <= 8 ? randomColors(random, to.depth) : nullptr;
+    ColorLookupTable** const others = from.depth <= 8 ? randomColors(random, from.depth) : nullptr;
+    const bool sameColors = from.depth == to.depth && random() % 2;
+    Image source(wide, from.format, from.depth, sameColors ? colors : others);
+    Image whole(bounds, to.format, to.depth, colors), alone(bounds, to.format, to.depth, colors);
+    Image mask(bounds, 1, 1, nullptr);
+    for (Image* each : {&source, &whole, &mask})  // bits that carry no colour as well
+      for (std::uint8_t& byte : each->memory()) byte = static_cast<std::uint8_t>(random());
+    alone.memory() = whole.memory();
+    const bool plain = random() % 2;
+    const RGBTriple fore = plain ? black : anyColor(), back = plain ? white : anyColor();
+    SetForegroundRGB(&fore);
+    SetBackgroundRGB(&back);
+    SetOperationColor(&fore);
+    const auto mode = static_cast<std::int16_t>(modes[random() % std::size(modes)]);
+    const Rectangle rect = randomRectangle(random, bounds);
+    const int dh = between(random, -4, 4), dv = between(random, -2, 2);
+    const Clip clip{randomSet(random, bounds, static_cast<int>(random() % 5))};
+    const bool masked = random() % 2;
+    const Rectangle sourceRect = moved(rect, dh, dv);
+    CopyDeepMaskedBits(source.bitmap(), masked ? mask.bitmap() : nullptr, whole.bitmap(),
+                       &sourceRect, &rect, &rect, mode, clip.region);
+    for (std::int16_t v = rect.top; v < rect.bottom; ++v) {
+      for (std::int16_t h = rect.left; h < rect.right; ++h) {
+        if (!clip.set.has(h, v) || (masked && !mask.pixels().get(h, v))) continue;
+        const Rectangle pixel = moved({0, 0, 1, 1}, h, v), sourcePixel = moved(pixel, dh, dv);
+        TransferBits(source.bitmap(), alone.bitmap(), &sourcePixel, &pixel, mode, nullptr);
+      }
+    }
+    ASSERT_EQ(whole.memory(), alone.memory())
+        << "from " << from.format << " to " << to.format << " mode " << mode << " round " << round;
+    for (ColorLookupTable** table : {colors, others})
+      if (table) DisposeColorTable(table);
+  }
+}
+
 TEST(Transfers, SuitTheDestinationWhateverIsCurrent) {
   std::mt19937 random(5);
   constexpr Rectangle bounds{0, 0, 6, 40};
@@ -415,6 +463,16 @@ TEST(Transfers, LetClientsMatchTheColors) {
           << "from " << from.format << " to " << to.format;
       if (colors) DisposeColorTable(colors);
     }
+    // What is black in a mask is nobody's choice.
+    const Image source(bounds, 32, 32, nullptr), mask(bounds, 32, 32, nullptr);
+    mask.pixels().set(1, 0, 0xFFFFFF);
+    world.pixels().fill(random);
+    EXPECT_TRUE(drawsAs(
+        world, [](int h, int v, std::uint32_t old) { return h == 1 && v == 0 ? old : 0; },
+        [&] {
+          CopyMaskedBits(source.bitmap(), mask.bitmap(), &world.port()->bitmap, &bounds, &bounds,
+                         &bounds);
+        }));
     RemoveColorSearchProc(greenOnly);
   }
 }
