@@ -36,6 +36,11 @@ ErrorCode fileErrorOf(int errorNumber) {
 
 ErrorCode lastFileError() { return errno == 0 ? inputOutputError : fileErrorOf(errno); }
 
+ErrorCode lastSearchError() {
+  const bool leadsNowhere = errno == ENOTDIR || errno == ENAMETOOLONG || errno == ELOOP;
+  return leadsNowhere ? fileNotFoundError : lastFileError();
+}
+
 std::uint32_t fileDate(std::int64_t platformTime) {
   constexpr std::int64_t from1904To1970 = 2082844800;
   const std::time_t now = std::time(nullptr);

@@ -11,6 +11,9 @@ ErrorCode fileErrorOf(int errorNumber);
 /// The code for the platform call that has just failed.
 ErrorCode lastFileError();
 
+/// The same when it looked for a file: fileNotFoundError wherever the path leads to none.
+ErrorCode lastSearchError();
+
 /// Seconds since 1904, local time, of seconds since 1970, UTC.
 std::uint32_t fileDate(std::int64_t platformTime);
 

@@ -76,6 +76,13 @@ ErrorCode deleteFile(const std::string& path) {
   return isRefused ? refusalOf(path, false) : error;
 }
 
+ErrorCode testForkless(const std::string& path) {
+  ForkPlace fork;
+  const ErrorCode search = findResourceFork(path, &fork);
+  if (search == noForkConventionError) return noError;
+  return search == noError ? fileExistsError : search;
+}
+
 /// A companion is a file of its own beside the data file.
 bool isCompanion(ForkConvention convention) {
   return convention != trailerConvention && convention != containerConvention &&
@@ -87,10 +94,12 @@ bool isCompanion(ForkConvention convention) {
 ErrorCode deleteWithFork(std::string_view name) {
   const std::string path = canonicalPath(name);
   if (const ErrorCode error = testUnused(path); error != noError) return error;
+  ForkPlace fork;
+  const ErrorCode search = findResourceFork(path, &fork);
+  if (search != noError && search != noForkConventionError) return search;
   const ErrorCode error = deleteFile(path);
   if (error != noError && error != fileNotFoundError) return error;  // the file keeps its resources
-  ForkPlace fork;
-  if (findResourceFork(path, &fork) != noError) return error;
+  if (search != noError) return error;
   const ErrorCode forkError = deleteFile(fork.path);
   return error == noError ? noError : forkError;
 }
@@ -104,9 +113,11 @@ ErrorCode renameWithFork(std::string_view name, std::string_view newName) {
 
   ForkPlace fork;
   std::string newForkPath;
-  if (findResourceFork(path, &fork) != noError) {
-    ForkPlace other;  // what would become the file's resources without anybody's asking
-    if (findResourceFork(newPath, &other) == noError) return fileExistsError;
+  const ErrorCode search = findResourceFork(path, &fork);
+  if (search != noError && search != noForkConventionError) return search;
+  if (search != noError) {
+    // What lies there would become the file's resources without anybody's asking.
+    if (const ErrorCode error = testForkless(newPath); error != noError) return error;
   } else if (isCompanion(fork.convention)) {
     if (const ErrorCode error = resourceForkPath(newPath, fork.convention, &newForkPath);
         error != noError)
@@ -131,8 +142,7 @@ ErrorCode createDataFile(std::string_view name) {
 
 ErrorCode createResourceForkFile(std::string_view dataPath) {
   const std::string path = canonicalPath(dataPath);
-  ForkPlace existing;
-  if (findResourceFork(path, &existing) == noError) return fileExistsError;
+  if (const ErrorCode error = testForkless(path); error != noError) return error;
   std::string forkPath;
   const ErrorCode error = resourceForkPath(path, besideConvention, &forkPath);
   return error == noError ? createDataFile(forkPath) : error;

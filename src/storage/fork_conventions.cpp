@@ -55,24 +55,31 @@ class FileLook {
   explicit FileLook(std::string_view path)
       : file_(platform::CreateFileA(path, platform::FileAccess::read,
                                     platform::FileCreation::existing)) {
-    if (isOpen()) size_ = platform::GetFileSize(file_);
+    if (file_ == platform::FileHandle::none) {
+      error_ = lastSearchError();
+    } else {
+      size_ = platform::GetFileSize(file_);
+      if (size_ < 0) error_ = inputOutputError;
+    }
   }
   ~FileLook() {
-    if (isOpen()) platform::CloseHandle(file_);
+    if (file_ != platform::FileHandle::none) platform::CloseHandle(file_);
   }
   FileLook(const FileLook&) = delete;
 
-  bool isOpen() const { return file_ != platform::FileHandle::none; }
+  /// Why not everything that was asked for could be seen.
+  ErrorCode error() const { return error_; }
   std::int64_t size() const { return size_; }
 
-  std::vector<std::uint8_t> read(std::int64_t offset, std::size_t count) const {
+  std::vector<std::uint8_t> read(std::int64_t offset, std::size_t count) {
     std::vector<std::uint8_t> bytes(count);
     const std::int64_t moved = platform::ReadFile(file_, offset, bytes.data(), count);
+    if (moved < 0) error_ = inputOutputError;
     bytes.resize(std::max<std::int64_t>(moved, 0));
     return bytes;
   }
-  std::vector<std::uint8_t> head() const { return read(0, containerWindow); }
-  std::vector<std::uint8_t> tail() const {
+  std::vector<std::uint8_t> head() { return read(0, containerWindow); }
+  std::vector<std::uint8_t> tail() {
     const auto count = std::min<std::int64_t>(size_, containerWindow);
     return read(size_ - count, count);
   }
@@ -80,9 +87,10 @@ class FileLook {
  private:
   platform::FileHandle file_;
   std::int64_t size_ = -1;
+  ErrorCode error_ = noError;
 };
 
-ErrorCode resourceRange(const FileLook& file, ForkConvention convention, ForkRange* out) {
+ErrorCode resourceRange(FileLook& file, ForkConvention convention, ForkRange* out) {
   switch (convention) {
     case trailerConvention:
       return findTrailerFork(file.tail(), file.size(), resourceForkKind, out);
@@ -99,10 +107,8 @@ ErrorCode resourceRange(const FileLook& file, ForkConvention convention, ForkRan
 }
 
 /// Whether a file holds a valid fork by a convention. An empty companion file is a new fork.
-ErrorCode lookForFork(const std::string& path, ForkConvention convention, ForkPlace* out) {
-  const FileLook file(path);
-  if (!file.isOpen()) return lastFileError();
-  if (file.size() < 0) return inputOutputError;
+ErrorCode lookForFork(FileLook& file, const std::string& path, ForkConvention convention,
+                      ForkPlace* out) {
   ForkRange range;
   if (const ErrorCode error = resourceRange(file, convention, &range); error != noError)
     return error;
@@ -115,6 +121,12 @@ ErrorCode lookForFork(const std::string& path, ForkConvention convention, ForkPl
   }
   *out = {convention, path, range, file.size()};
   return noError;
+}
+
+/// A failure that leaves open whether the fork is there, as opposed to having looked in vain.
+bool isDiskFailure(ErrorCode error) {
+  return error == inputOutputError || error == tooManyFilesError || error == fileMemoryFullError ||
+         error == diskFullError;
 }
 
 }  // namespace
@@ -147,17 +159,18 @@ ErrorCode resourceForkPath(std::string_view dataPath, ForkConvention convention,
 ErrorCode findResourceFork(std::string_view dataPath, ForkPlace* out) {
   for (const Rule& rule : rules) {
     std::string path;
-    if (rule.searched && resourceForkPath(dataPath, rule.convention, &path) == noError &&
-        lookForFork(path, rule.convention, out) == noError)
+    if (!rule.searched || resourceForkPath(dataPath, rule.convention, &path) != noError) continue;
+    FileLook file(path);
+    if (file.error() == noError && lookForFork(file, path, rule.convention, out) == noError)
       return noError;
+    if (isDiskFailure(file.error())) return file.error();
   }
   return noForkConventionError;
 }
 
 ErrorCode findDataFork(std::string_view dataPath, ForkPlace* out) {
-  const FileLook file(dataPath);
-  if (!file.isOpen()) return lastFileError();
-  if (file.size() < 0) return inputOutputError;
+  FileLook file(dataPath);
+  if (file.error() != noError) return file.error();
   *out = {rawConvention, std::string(dataPath), {0, file.size()}, file.size()};
   std::string percentPath;
   if (resourceForkPath(dataPath, percentConvention, &percentPath) == noError &&
@@ -174,7 +187,7 @@ ErrorCode findDataFork(std::string_view dataPath, ForkPlace* out) {
     out->convention = trailerConvention;
     return findTrailerFork(tail, file.size(), dataForkKind, &out->range);
   }
-  return noError;
+  return file.error();
 }
 
 std::string canonicalPath(std::string_view path) {

@@ -30,7 +30,7 @@ inline constexpr std::size_t longestPath = 255;
 ErrorCode resourceForkPath(std::string_view dataPath, ForkConvention convention, std::string* out);
 
 /// The first convention that gives the file a valid resource fork; noForkConventionError when none
-/// does.
+/// does. Another error means that the disk refused to tell.
 ErrorCode findResourceFork(std::string_view dataPath, ForkPlace* out);
 
 /// The data fork: the whole file unless the file is a container.

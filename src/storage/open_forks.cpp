@@ -36,8 +36,9 @@ FileReference enter(std::shared_ptr<OpenFork> open) {
 /// What can be said of a fork that is not open yet.
 ErrorCode locate(const std::string& path, ForkKind kind, ForkPlace* out) {
   if (kind == ForkKind::data) return findDataFork(path, out);
-  if (findResourceFork(path, out) == noError) return noError;
-  return platform::GetFileAttributesExA(path) ? endOfFileError : fileNotFoundError;
+  const ErrorCode error = findResourceFork(path, out);
+  if (error != noForkConventionError) return error;
+  return platform::GetFileAttributesExA(path) ? endOfFileError : lastSearchError();
 }
 
 ErrorCode shareFork(const std::string& path, ForkKind kind, std::shared_ptr<SharedFork>* out) {

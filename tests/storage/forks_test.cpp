@@ -5,6 +5,8 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 
+#include <cerrno>
+
 #include "platform/modules.h"
 #include "storage/byte_order.h"
 #include "storage/fork_conventions.h"
@@ -291,6 +293,26 @@ TEST_F(Forks, GoWithTheirFile) {
   EXPECT_EQ(DeleteFileSpec(&spec), noError);
   EXPECT_FALSE(folder.has("b") || folder.has("%b"));
   EXPECT_EQ(DeleteFileSpec(&spec), fileNotFoundError);
+
+  // As long as the disk doesn't tell where the fork is, the file stays with it.
+  folder.write("u", "data");
+  folder.write("u.#Res", emptyFork());
+  int n = 1;
+  for (bool failed = true; failed; ++n) {
+    platform::failFileCall(n, EMFILE);
+    const ErrorCode error = rename("u", "v");
+    failed = platform::stopFailingFileCalls();
+    EXPECT_EQ(error != noError, failed) << n;
+    EXPECT_TRUE(failed ? folder.has("u") && folder.has("u.#Res")
+                       : folder.has("v") && folder.has("v.#Res"))
+        << n;
+  }
+  EXPECT_GT(n, 4);
+  const FileSpec moved = folder.spec("v");
+  platform::failFileCall(1, EMFILE);
+  EXPECT_EQ(DeleteFileSpec(&moved), tooManyFilesError);
+  platform::stopFailingFileCalls();
+  EXPECT_TRUE(folder.has("v") && folder.has("v.#Res"));
 
   // A new file takes nothing over from a deleted one.
   folder.write("t", "data" + emptyFork() + trailer(4, 286));
