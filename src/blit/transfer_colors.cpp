@@ -5,6 +5,7 @@
 #include "drawing/colors.h"
 #include "drawing/devices.h"
 #include "drawing/drawing_state.h"
+#include "drawing/palettes.h"
 #include "drawing/ports.h"
 
 namespace lumenfold {
@@ -126,8 +127,6 @@ void prepareTransferModeAndColors(EngineContext& context) {
 
   const std::int32_t flags = context.mode & (patternCopy | ditherCopy);
   std::int32_t base = context.mode & ~(patternCopy | ditherCopy);
-  // The caller may have asked that the next exclusive or exchanges background and highlight.
-  constexpr std::uint8_t highlightUsedUp = 0x80;
   constexpr std::int32_t exchangeColors = 162;
   if (base == sourceXor && !(globals().highlightModeFlags & highlightUsedUp)) base = exchangeColors;
   if (base & blendMode && context.dstMap.depthShift == 0) {
@@ -197,8 +196,13 @@ IndexTable matchIndices(const PixelMapDescriptor& map, int destinationDepthShift
   const IndexColors indices = colorsOfIndices(map);
   const bool byLuminance = destinationDepthShift == 0 && !hasColorSearch(currentDevice());
   for (std::size_t i = 0; i < std::size_t{1} << map.pixelSize; ++i) {
-    RGBTriple color = indices.entries[i].color;
-    if (colors && !indices.namePaletteEntries) color = colorize(color, *colors);
+    auto [value, color] = indices.entries[i];
+    if (indices.namePaletteEntries) {
+      const auto inPalette = pixelValueOfEntry(*currentPort(), value & 0xFF);
+      values[i] = inPalette ? *inPalette : colorToPixelValue(color);
+      continue;
+    }
+    if (colors) color = colorize(color, *colors);
     values[i] = byLuminance ? darkBit(color) : colorToPixelValue(color);
   }
   return values;

@@ -94,7 +94,8 @@ bool ditherRemains(EngineContext& c) {
       widthOf(c.dstRect) < widthOf(c.srcRect) || heightOf(c.dstRect) < heightOf(c.srcRect);
   const bool useless =
       (c.srcMap.depthShift == 0 && seedOf(c.dstMap.colorTable) == blackAndWhiteSeed) ||
-      c.dstMap.depthShift == 5 || (!c.translateColors && c.srcMap.isIndexed());
+      c.dstMap.depthShift == 5 ||
+      (!c.translateColors && c.srcMap.depthShift == c.dstMap.depthShift);
   if (!shrinks && useless) c.mode &= ~ditherCopy;
   return c.mode & ditherCopy;
 }

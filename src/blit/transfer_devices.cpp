@@ -130,8 +130,8 @@ ErrorCode transferEverywhere(const TransferRequest& request) {
   TransferRequest sourceMode = request;
   sourceMode.mode &= ~patternCopy;
   transferOverDevices(sourceMode);
-  constexpr std::uint8_t highlightUsedUp = 0x80;  // one copy per request for it
-  globals().highlightModeFlags |= highlightUsedUp;
+  // Copies of the library's own leave the highlight mode for the client's.
+  if (!request.plainColors) globals().highlightModeFlags |= highlightUsedUp;
   return noError;
 }
 

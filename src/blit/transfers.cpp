@@ -89,8 +89,8 @@ void transferBits(const BitmapRecord* source, const BitmapRecord* destination,
   if (isMissingBitmap(source) || isMissingBitmap(destination))
     return setDrawingError(parameterError);
   const ScreenAccessScope access(isOnScreen(source) || isOnScreen(destination));
-  if (transferThroughWindowSystem(request)) return;
-  if (!transferThroughPort(request)) copy(request);
+  if (!transferThroughWindowSystem(request) && !transferThroughPort(request)) copy(request);
+  globals().highlightModeFlags |= highlightUsedUp;  // whoever has done the copy
 }
 
 TransferRequest maskedRequest(const BitmapRecord* source, const BitmapRecord* mask,

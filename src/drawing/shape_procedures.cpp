@@ -57,7 +57,6 @@ void drawOnScreens(DrawingPort& port, const Rectangle& shape, Draw draw) {
 /// The shape rectangle tells which screens are touched.
 template <typename Draw>
 void drawOnDevices(DrawingPort& port, const Rectangle& shape, Draw draw) {
-  constexpr std::uint8_t highlightUsedUp = 0x80;  // one shape per request for it
   const ScreenAccessScope access;
   const ScratchScope scratch;
   const DrawingColorsScope colors(port);

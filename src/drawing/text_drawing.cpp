@@ -138,7 +138,6 @@ void standardTextProc(std::int16_t count, const void* text, PointVH numerator,
       pictureHooks.recordText({rest, static_cast<std::size_t>(piece)}, numerator, denominator);
     drawPiece(*port, rest, piece, scaleH, scaleV);
   }
-  constexpr std::uint8_t highlightUsedUp = 0x80;  // one drawing per request for it
   globals().highlightModeFlags |= highlightUsedUp;
 }
 

@@ -14,6 +14,10 @@ struct ColorPalette;
 struct ResourceMap;
 struct ToolboxWindow;
 
+/// In highlightModeFlags: clients clear it, and the next drawing exchanges background and highlight
+/// colour where it would invert.
+inline constexpr std::uint8_t highlightUsedUp = 0x80;
+
 struct LibraryGlobalBlock {
   // Frame
   Word currentZoneToken, applicationZoneToken, sharedZoneToken;

@@ -7,6 +7,7 @@
 #include "blit/shape_context.h"
 #include "blit/transfer_colors.h"
 #include "drawing/picture_hooks.h"
+#include "frame/globals.h"
 #include "support/plain_pixels.h"
 
 using namespace lumenfold;
@@ -202,6 +203,28 @@ TEST(TransferEntries, RecordCopiesInOpenPictures) {
   EXPECT_EQ(written[1], 0x9A);
   EXPECT_EQ(written[35], 32);  // pixel size
   EXPECT_EQ(GetCurrentPort(nullptr), world.port());
+}
+
+TEST(TransferEntries, HighlightOnceWhetherRecordedOrNot) {
+  constexpr RGBTriple highlight{0xFFFF, 0xFFFF, 0};
+  const PictureHooks before = pictureHooks;
+  for (const bool recorded : {false, true}) {
+    const World world(32, 32, bounds);
+    const Image black(bounds, 32, 32, nullptr);
+    world.pixels().set(0, 0, 0xFFFFFF);
+    SetHighlightColor(&highlight);
+    if (recorded) {
+      pictureHooks = {.recordChangedPortState = [] { return true; },
+                      .writeBytes = [](std::span<const std::uint8_t>) {},
+                      .writeDirectPixelRows = [](const PixelMap&) {}};
+    }
+    globals().highlightModeFlags = 0;
+    for (const std::uint32_t shown : {0xFFFF00u, 0x0000FFu}) {  // then it inverts
+      TransferBits(black.bitmap(), &world.port()->bitmap, &bounds, &bounds, sourceXor, nullptr);
+      EXPECT_EQ(world.pixels().get(0, 0), shown) << recorded;
+    }
+    pictureHooks = before;
+  }
 }
 
 TEST(TransferEntries, CopyToEveryScreenThatIsTouched) {

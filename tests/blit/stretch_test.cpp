@@ -232,6 +232,22 @@ TEST(DitheredCopies, SpreadErrorsOverWhatIsDrawn) {
   }
 }
 
+TEST(DitheredCopies, ChangeNothingWithinADepth) {
+  std::mt19937 random(24);
+  constexpr Rectangle bounds{0, 0, 9, 30};
+  for (const FourCharacterCode format : {FourCharacterCode{16}, pixelFormat::little555}) {
+    const World world(format, 16, bounds);
+    const Image source(bounds, 16, 16, nullptr);
+    source.pixels().fill(random);
+    EXPECT_TRUE(drawsAs(
+        world, [&](int h, int v, std::uint32_t) { return source.pixels().get(h, v); },
+        [&] {
+          TransferBits(source.bitmap(), &world.port()->bitmap, &bounds, &bounds, ditherCopy,
+                       nullptr);
+        }));
+  }
+}
+
 TEST(DitheredCopies, GiveOperatorsWhatIsShown) {
   std::mt19937 random(21);
   constexpr Rectangle bounds{0, 0, 16, 50};

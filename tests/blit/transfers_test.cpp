@@ -433,6 +433,28 @@ TEST(Transfers, SuitTheDestinationWhateverIsCurrent) {
   }
 }
 
+TEST(Transfers, TakeColorsFromThePaletteThatATableNames) {
+  constexpr Rectangle bounds{0, 0, 1, 2};
+  constexpr RGBTriple red{0xFFFF, 0, 0}, green{0, 0xFFFF, 0};
+  const World world(32, 32, bounds);
+  ColorPalette** const palette = ColorPaletteNew(2, nullptr, 0, 0);
+  SetPaletteEntryColor(palette, 1, &red);
+  SetPortPalette(world.port(), palette, 0);
+  std::mt19937 random(14);
+  ColorLookupTable** const colors = randomColors(random, 1);
+  (*colors)->flags |= 0x4000;  // values are the palette's entries
+  (*colors)->entries[0] = {1, green};
+  (*colors)->entries[1] = {2, green};  // there is none
+  const Image source(bounds, 1, 1, colors);
+  source.pixels().set(1, 0, 1);
+  TransferBits(source.bitmap(), &world.port()->bitmap, &bounds, &bounds, sourceCopy, nullptr);
+  EXPECT_EQ(world.pixels().get(0, 0), 0xFF0000u);
+  EXPECT_EQ(world.pixels().get(1, 0), 0x00FF00u);
+  SetPortPalette(world.port(), nullptr, 0);
+  FreeColorPalette(palette);
+  DisposeColorTable(colors);
+}
+
 TEST(Transfers, LetClientsMatchTheColors) {
   std::mt19937 random(6);
   constexpr Rectangle bounds{0, 0, 4, 30};
