@@ -168,17 +168,6 @@ std::int32_t runEngineFamily(EngineContext& context, EngineFamily family) {
 
 void declineClientChoice() { table.clientAccepts = false; }
 
-void notifyScreenWatchers(const Rectangle& drawn) {
-  for (const EngineClientRecord* each = table.clients; each;) {
-    const EngineClientRecord client = *each;  // the routine may delete it
-    each = client.next;
-    const Rectangle& r = client.rectangle;
-    if (r.left < drawn.right && r.right > drawn.left && drawn.top < r.bottom &&
-        r.top < drawn.bottom)
-      client.routine(drawn.left, drawn.top, drawn.right, drawn.bottom, client.clientValue);
-  }
-}
-
 std::int32_t engineFamilyControl(EngineControl selector, EngineControlBlock* block) {
   if (selector == EngineControl::enableClientChoice) return enableClientChoice(block != nullptr);
   if (!block || selector > EngineControl::enableClientChoice) return refused;

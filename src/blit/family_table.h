@@ -55,7 +55,8 @@ struct EngineControlBlock {
 /// 0, or -1 when it refuses.
 std::int32_t engineFamilyControl(EngineControl selector, EngineControlBlock* block);
 
-/// Told when drawing touches a rectangle of the screen.
+/// A client's interest in a rectangle of the screen. It is kept but never called: that belongs to
+/// hiding the cursor from drawing, and here the window system draws the cursor.
 using ScreenWatcher = void (*)(int left, int top, int right, int bottom, Word clientValue);
 struct EngineClientRecord {
   ScreenWatcher routine;
@@ -63,7 +64,6 @@ struct EngineClientRecord {
   EngineClientRecord* next;
   Word clientValue;
 };
-void notifyScreenWatchers(const Rectangle& drawn);
 
 void startEngineFamilies();
 void stopEngineFamilies();

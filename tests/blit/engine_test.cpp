@@ -93,24 +93,14 @@ TEST(EngineFamilies, LetClientsChooseBeforeTheLibrary) {
   EXPECT_EQ(engineFamilyControl(EngineControl::installChooser, &second), -1);
 }
 
-TEST(EngineFamilies, TellClientsWhatTheScreenLoses) {
-  static std::vector<Word> told;
-  told.clear();
-  const auto watch = [](int left, int top, int right, int bottom, Word value) {
-    told.insert(told.end(), {left, top, right, bottom, value});
-  };
-  const ScreenWatcher watcher = watch;
-  EngineControlBlock client{
-      {address(watcher), 42, toWord(PointVH{10, 20}), toWord(PointVH{30, 40}), 0, 0}};
+TEST(EngineFamilies, KeepTheRectanglesOfTheirClients) {
+  EngineControlBlock client{{0, 42, toWord(PointVH{10, 20}), toWord(PointVH{30, 40}), 0, 0}};
   ASSERT_EQ(engineFamilyControl(EngineControl::createClient, &client), 0);
-  notifyScreenWatchers({0, 0, 10, 100});
-  EXPECT_TRUE(told.empty());
-  notifyScreenWatchers({0, 0, 11, 100});
-  EXPECT_EQ(told, (std::vector<Word>{0, 0, 100, 11, 42}));
-  client.words[2] = toWord(PointVH{11, 20});
+  const auto* rectangle = reinterpret_cast<const Rectangle*>(client.words[4]);
+  EXPECT_EQ(*rectangle, (Rectangle{10, 20, 30, 40}));
+  client.words[2] = toWord(PointVH{-5, -6});
   EXPECT_EQ(engineFamilyControl(EngineControl::moveClient, &client), 0);
-  notifyScreenWatchers({0, 0, 11, 100});
-  EXPECT_EQ(told.size(), 5u);
+  EXPECT_EQ(*rectangle, (Rectangle{-5, -6, 30, 40}));
   EXPECT_EQ(engineFamilyControl(EngineControl::deleteClient, &client), 0);
   EXPECT_EQ(engineFamilyControl(EngineControl::deleteClient, &client), -1);
   EXPECT_EQ(engineFamilyControl(EngineControl::moveClient, &client), -1);
