@@ -31,7 +31,7 @@ class OvalStepper {
     right = (std::int64_t{rect.right} - insetH) * 0x10000 - w * 0x8000 + 0x8000;
     rowTerm_ = 1 - h;
     target_ = 2 * h - 1;
-    const auto ratio = static_cast<std::uint64_t>(w ? h * 0x10000 / w : 0x7FFFFFFF);
+    const Integer128 ratio = w ? h * 0x10000 / w : 0x7FFFFFFF;
     step_ = ratio * ratio;
     stepStep_ = 2 * step_;
   }
@@ -58,10 +58,12 @@ class OvalStepper {
   std::int64_t left, right;  // the pixels from left >> 16 to before right >> 16
 
  private:
-  constexpr std::int64_t reached() const { return static_cast<std::int64_t>(sum_) >> 32; }
+  // Squares of coordinates with 32 fractional bits
+  __extension__ using Integer128 = __int128;
+  constexpr std::int64_t reached() const { return static_cast<std::int64_t>(sum_ >> 32); }
 
   std::int64_t rowTerm_, target_;
-  std::uint64_t sum_ = 0, step_, stepStep_;
+  Integer128 sum_ = 0, step_, stepStep_;
 };
 
 }  // namespace lumenfold

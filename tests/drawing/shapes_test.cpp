@@ -152,6 +152,17 @@ TEST_F(Shapes, StopRecordingARegionThatGrowsTooLarge) {
   EXPECT_EQ(port_.penVisibility, 0);
 }
 
+TEST_F(Shapes, MayBeAsLargeAsThePlane) {
+  const Region region;
+  const Rectangle plane{INT16_MIN, INT16_MIN, INT16_MAX, INT16_MAX};
+  StartRegionRecording();
+  FrameOvalShape(&plane);
+  StopRegionRecording(region);
+  EXPECT_EQ(GetDrawingError(), regionRecordingError);
+  PaintOvalShape(&plane);
+  EXPECT_EQ(std::ranges::count(pixels_, 0xFF), std::ssize(pixels_));
+}
+
 TEST_F(Shapes, BecomeAPolygon) {
   Polygon** const polygon = OpenPolygon();
   MovePenTo(3, 1);
