@@ -30,18 +30,14 @@ namespace {
 
 constexpr Rectangle patternCell{0, 0, 8, 8};
 
-void destroy(auto handle) {
-  if (handle) DestroyHandle(asHandle(handle));
-}
-
 /// Frees what patterns and cursors have in common, and the record.
 template <typename Record>
 void disposeParts(Record** pattern) {
   if (!pattern) return;
   DisposePixelMap((*pattern)->map);
-  destroy((*pattern)->data);
-  destroy((*pattern)->expandedData);
-  destroy((*pattern)->expansionInfo);
+  destroyRecord((*pattern)->data);
+  destroyRecord((*pattern)->expandedData);
+  destroyRecord((*pattern)->expansionInfo);
   DestroyHandle(asHandle(pattern));
 }
 
@@ -113,8 +109,9 @@ void setPatternMap(PixelMap& map, int pixelSize) {
   setPixelLayout(map, 0, pixelSize);
 }
 
-void makeRGBPattern(PixelPattern** pattern, const RGBTriple* color) {
+void makeRGBPattern(PixelPattern** pattern, const RGBTriple* given) {
   if (!pattern) return;
+  const RGBTriple color = *given;  // it may lie in a table that moves
   ColorLookupTable** colors = (*(*pattern)->map)->colorTable;
   const Handle data = (*pattern)->data;
   ResizeHandle(asHandle(colors), colorTableSize(5));
@@ -129,14 +126,14 @@ void makeRGBPattern(PixelPattern** pattern, const RGBTriple* color) {
   (*colors)->seed = seed;
   (*colors)->flags = 0;
   (*colors)->lastIndex = 4;
-  (*colors)->entries[4] = {4, *color};  // the others come with the expansion
+  (*colors)->entries[4] = {4, color};  // the others come with the expansion
   // 2 x 2 cells of the indices 0 to 3
   auto* rows = static_cast<std::uint8_t*>(*data);
   for (int i = 0; i < 16; ++i) rows[i] = i & 2 ? 0xBB : 0x11;
 
   PixelMap& map = *(*(*pattern)->map);
   setPatternMap(map, 2);
-  destroy(map.link);
+  destroyRecord(map.link);
   (*(*pattern)->map)->link = nullptr;
   (*pattern)->type = 2;
   (*pattern)->expandedDepth = -1;
@@ -264,11 +261,7 @@ ColorCursor** readColorCursor(std::span<const std::uint8_t> resource) {
   if (resource.size() < cursorHeader) return refuse<ColorCursor>(nullptr);
   ColorCursor** cursor = newClearedRecord<ColorCursor>();
   if (!cursor || !readSharedParts(resource, cursor)) return refuse(cursor);
-  CursorImage& image = (*cursor)->oneBitCursor;
-  std::memcpy(&image, &resource[ownFields], sizeof image);
-  BigEndianReader hotSpot(resource.subspan(ownFields + offsetof(CursorImage, hotSpot)));
-  image.hotSpot.v = hotSpot.i16();
-  image.hotSpot.h = hotSpot.i16();
+  std::memcpy(&(*cursor)->oneBitCursor, &resource[ownFields], sizeof(CursorImage));
   (*cursor)->colorSeed = newColorSeed();
   return cursor;
 }
@@ -317,12 +310,6 @@ BitPattern8& oneBitField(DrawingPort& port, PatternField field) {
                                        : port.fillPattern;
 }
 
-PixelPattern**& pixelField(DrawingPort& port, PatternField field) {
-  return field == PatternField::pen    ? port.penPixelPattern
-         : field == PatternField::back ? port.backPixelPattern
-                                       : port.fillPixelPattern;
-}
-
 /// One RGB colour on a one-bit port, from black to white; each row of four is drawn twice.
 constexpr std::uint8_t ditherRows[8][4] = {{0xFF, 0xFF, 0xFF, 0xFF}, {0xFF, 0x77, 0xFF, 0xDD},
                                            {0x55, 0xFF, 0x55, 0xFF}, {0x55, 0xBB, 0x55, 0xEE},
@@ -347,7 +334,7 @@ void setPatternField(DrawingPort& port, PatternField field, const BitPattern8& g
     oneBitField(port, field) = bytes;
     return;
   }
-  PixelPattern**& place = pixelField(port, field);
+  PixelPattern**& place = pixelPatternOf(port, field);
   if (!place || (*place)->type != 0) {
     PixelPattern** fresh = newLibraryPattern();
     if (!fresh) return;
@@ -363,7 +350,7 @@ void setPatternField(DrawingPort& port, PatternField field, PixelPattern** patte
     if (pattern) oneBitField(port, field) = approximate(pattern);
     return;
   }
-  PixelPattern**& place = pixelField(port, field);
+  PixelPattern**& place = pixelPatternOf(port, field);
   if (place == pattern) return;
   if (place && (*place)->type == 0) DisposePixelPattern(place);
   place = pattern;

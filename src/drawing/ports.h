@@ -8,6 +8,11 @@
 
 namespace lumenfold {
 
+/// Neither null nor the mark of a thread that has set none.
+inline bool isPort(const DrawingPort* port) {
+  return port && port != unsetForThread<DrawingPort>();
+}
+
 /// The calling thread's current port; the default port when it has set none.
 DrawingPort* currentPort();
 
@@ -54,6 +59,13 @@ class CurrentPortScope {
 };
 
 enum class PatternField { pen, back, fill };
+
+/// Where a colour port keeps the pattern.
+inline PixelPattern**& pixelPatternOf(DrawingPort& port, PatternField field) {
+  return field == PatternField::pen    ? port.penPixelPattern
+         : field == PatternField::back ? port.backPixelPattern
+                                       : port.fillPixelPattern;
+}
 
 /// Puts a pattern into a port, one-bit or colour; the standard way for pen, background and fills.
 void setPatternField(DrawingPort& port, PatternField field, const BitPattern8& pattern);

@@ -29,6 +29,12 @@ Record** newClearedRecord(std::int32_t size = sizeof(Record)) {
   return reinterpret_cast<Record**>(AllocateClearedHandle(size));
 }
 
+/// Null is nothing to free.
+template <typename Record>
+void destroyRecord(Record** record) {
+  if (record) DestroyHandle(asHandle(record));
+}
+
 /// Locks a handle for a scope and gives it back the flags that it had.
 class LockedHandle {
  public:

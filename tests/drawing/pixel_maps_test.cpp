@@ -97,18 +97,6 @@ TEST(PixelPatterns, RefuseDamagedResources) {
   }
 }
 
-TEST(PixelPatterns, ReadCursors) {
-  const StoredPattern stored{.header = 96, .mapOffset = 96, .dataOffset = 146, .tableOffset = 150};
-  Bytes bytes = stored.bytes();
-  bytes[85] = 3;
-  bytes[87] = 5;
-  ColorCursor** cursor = readColorCursor(bytes);
-  ASSERT_TRUE(cursor);
-  EXPECT_EQ((*cursor)->oneBitCursor.image[1], 2);
-  EXPECT_EQ((*cursor)->oneBitCursor.hotSpot, (PointVH{3, 5}));
-  DisposeColorCursor(cursor);
-}
-
 TEST(DrawingResources, AreTheCallersOwn) {
   const TemporaryFolder folder;
   const CountedString path(folder.path("colours"));
@@ -116,17 +104,25 @@ TEST(DrawingResources, AreTheCallersOwn) {
   ResourceFileRef file = OpenResourceFileByName(path);
   ColorLookupTable** colors = GetColorTableResource(4);
   AddResourceToCurrentFile(asHandle(colors), "clut"_4cc, 200, CountedString());
-  const Bytes bytes = StoredPattern{}.bytes();
-  Handle pattern;
-  NewHandleFromBytes(bytes.data(), &pattern, static_cast<std::int32_t>(bytes.size()));
-  AddResourceToCurrentFile(pattern, "ppat"_4cc, 7, CountedString());
+  const auto add = [](const Bytes& bytes, FourCharacterCode type) {
+    Handle data;
+    NewHandleFromBytes(bytes.data(), &data, static_cast<std::int32_t>(bytes.size()));
+    AddResourceToCurrentFile(data, type, 7, CountedString());
+  };
+  add(StoredPattern{}.bytes(), "ppat"_4cc);
+  Bytes cursorBytes =
+      StoredPattern{.header = 96, .mapOffset = 96, .dataOffset = 146, .tableOffset = 150}.bytes();
+  constexpr PointVH hotSpot{3, 5};
+  std::memcpy(&cursorBytes[84], &hotSpot, sizeof hotSpot);  // in host order outside the file
+  add(cursorBytes, "crsr"_4cc);
   CloseResourceFile(file);
 
   file = OpenResourceFileByName(path);
   colors = GetColorTableResource(200);
   PixelPattern** read = GetPixelPatternResource(7);
   EXPECT_FALSE(GetPixelPatternResource(8));
-  EXPECT_FALSE(GetColorCursorResource(7));
+  ColorCursor** cursor = GetColorCursorResource(7);
+  EXPECT_FALSE(GetColorCursorResource(8));
   CloseResourceFile(file);
   ASSERT_TRUE(colors);
   EXPECT_GE((*colors)->seed, 1023u);
@@ -136,6 +132,10 @@ TEST(DrawingResources, AreTheCallersOwn) {
   ASSERT_TRUE(read);
   EXPECT_EQ((*(*read)->map)->bounds, (Rectangle{0, 0, 2, 2}));
   DisposePixelPattern(read);
+  ASSERT_TRUE(cursor);
+  EXPECT_EQ((*cursor)->oneBitCursor.image[1], 2);
+  EXPECT_EQ((*cursor)->oneBitCursor.hotSpot, hotSpot);
+  DisposeColorCursor(cursor);
 }
 
 TEST(PixelMaps, KeepTheirOwnHandlesWhenCopied) {
