@@ -150,13 +150,13 @@ Colors standardColors(std::int16_t id) {
   }
 }
 
-/// The highlight colour finds a colour near it in four- and sixteen-colour tables.
+/// The highlight colour finds itself or a colour near it in four- and sixteen-colour tables.
 void suitHighlightColor(std::span<ColorEntry> entries) {
   const RGBTriple highlight = globals().highlightColor;
   const bool isGrey = highlight.red == highlight.green && highlight.red == highlight.blue;
   if (entries.size() == 4 && !isGrey) {
     entries[1].color = grey(0x7FFF);
-    globals().highlightColor = entries[2].color;
+    entries[2].color = highlight;
   }
   if (entries.size() != 16) return;
   const auto distance = [&highlight](const RGBTriple& c) {
@@ -233,9 +233,7 @@ ColorLookupTable** getColorTableResource(std::int16_t id) {
   return resource && *resource ? takeResource(resource, id) : makeStandardTable(id);
 }
 
-void disposeColorTable(ColorLookupTable** table) {
-  if (table) DestroyHandle(asHandle(table));
-}
+void disposeColorTable(ColorLookupTable** table) { destroyRecord(table); }
 
 constexpr Implementation operations[] = {
     implements<GetColorTableResource, clearing<getColorTableResource>>(),

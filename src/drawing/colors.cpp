@@ -203,12 +203,10 @@ void computeTablePixelValues(ColorLookupTable** table, std::int16_t resolution,
   if (!matchInsideTable) return matchEntries(table);
   InverseColorTable** inverse = newInverseTable();
   if (!inverse) return setDrawingError(memoryFullError);
-  const ErrorCode error = buildInverseTable(table, inverse, resolution);
-  if (error == noError) {
+  BuildInverseTable(table, inverse, resolution);
+  if (drawingError() == noError) {
     const BorrowedTables borrowed(currentDevice(), table, inverse);
     matchEntries(table);
-  } else {
-    setDrawingError(error);
   }
   DestroyHandle(asHandle(inverse));
 }

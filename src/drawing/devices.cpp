@@ -29,10 +29,6 @@ namespace {
 constexpr std::int32_t noMode = -1, oneBitMode = 128;
 constexpr std::uint16_t usualResolution = 4;
 
-void destroy(auto handle) {
-  if (handle) DestroyHandle(asHandle(handle));
-}
-
 /// Its mutexes must never move, so the handle stays locked.
 ScreenAccessRecord** newScreenAccess() {
   ScreenAccessRecord** access = newClearedRecord<ScreenAccessRecord>();
@@ -54,21 +50,21 @@ void waitForDrawing(ScreenAccessRecord& access) {
 void disposeScreenAccess(ScreenAccessRecord** access) {
   if (!access) return;
   waitForDrawing(**access);
-  destroy((*access)->realisedColors);
+  destroyRecord((*access)->realisedColors);
   std::destroy_at(*access);
-  destroy(access);
+  destroyRecord(access);
 }
 
 void disposeGraphicsDevice(GraphicsDevice** device) {
   if (!device) return;
   disposeScreenAccess((*device)->access);
-  forgetCurrentDeviceEverywhere(device);
+  replaceCurrentDeviceEverywhere(device);
   if (globals().blitColorDevice == device) globals().blitColorDevice = globals().mainDevice;
   disposeColorProcedures(**device);
-  destroy((*device)->inverseTable);
-  for (const Handle buffer : (*device)->cursorBuffers) destroy(buffer);
+  destroyRecord((*device)->inverseTable);
+  for (const Handle buffer : (*device)->cursorBuffers) destroyRecord(buffer);
   DisposePixelMap((*device)->map);
-  destroy(device);
+  destroyRecord(device);
 }
 
 }  // namespace
@@ -90,8 +86,8 @@ GraphicsDevice** newBareDevice() {
     (*map)->colorTable = colors;
     (*map)->link = link;
   } else {
-    destroy(colors);
-    destroy(link);
+    destroyRecord(colors);
+    destroyRecord(link);
   }
   if (inverse && map && colors && link && access && cursors[0] && cursors[1]) return device;
   disposeGraphicsDevice(device);
@@ -314,7 +310,7 @@ void addOffscreenDevice(GraphicsDevice** device) { offscreenDevices.push_back(de
 void removeOffscreenDevice(GraphicsDevice** device) { std::erase(offscreenDevices, device); }
 
 void forgetOffscreenDevices() {
-  for (GraphicsDevice** device : offscreenDevices) forgetCurrentDeviceEverywhere(device);
+  for (GraphicsDevice** device : offscreenDevices) replaceCurrentDeviceEverywhere(device);
   offscreenDevices = {};
 }
 

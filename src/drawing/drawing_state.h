@@ -11,6 +11,9 @@
 
 namespace lumenfold {
 
+/// The pen's fraction of a column after every move.
+inline constexpr std::uint16_t penInPixelCentre = 0x8000;
+
 struct DrawingState {
   DrawingGlobals* globals;            // the bound record: a client's or the library's own
   ColorDrawingProcRecord procedures;  // what a port without a record of its own draws through

@@ -80,8 +80,9 @@ void markColorTableChanged(ColorLookupTable** colors) {
   if (colors) (*colors)->seed = newColorSeed();
 }
 
+/// From here on the base is an address: pixels in a handle are locked for good.
 void markPixelStorageUnmanaged(PixelMap** map) {
-  if (map) (*map)->storage = unmanagedStorage;
+  if (map && lockOffscreenPixels(map)) (*map)->storage = unmanagedStorage;
 }
 
 std::uint8_t pixelMapOnDevice(PixelMap** map) {
@@ -114,8 +115,7 @@ ErrorCode makeScreenBuffer(const Rectangle& global, bool purgeable, GraphicsDevi
   PixelMapLink** link = newPixelMapLink();
   const Handle pixels = AllocateClearedHandle(static_cast<std::int32_t>(rowBytes * bounds.bottom));
   if (!map || !link || !pixels) {
-    for (const Handle part : {asHandle(map), asHandle(link), pixels})
-      if (part) DestroyHandle(part);
+    for (const Handle part : {asHandle(map), asHandle(link), pixels}) destroyRecord(part);
     return memoryFullError;
   }
   if (purgeable) MarkHandlePurgeable(pixels);
@@ -143,9 +143,9 @@ ErrorCode newScreenPixelBuffer(const Rectangle* global, std::uint8_t purgeable,
 
 void disposeScreenPixelBuffer(PixelMap** map) {
   if (isMissing(map)) return;
-  if (const Handle pixels = pixelHandle(**map)) DestroyHandle(pixels);
-  if ((*map)->link) DestroyHandle(asHandle((*map)->link));
-  DestroyHandle(asHandle(map));
+  destroyRecord(pixelHandle(**map));
+  destroyRecord((*map)->link);
+  destroyRecord(map);
 }
 
 std::int32_t getOffscreenVersion() { return 336; }

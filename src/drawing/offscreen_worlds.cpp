@@ -198,9 +198,9 @@ ErrorCode makeWorld(const WorldRequest& given, DrawingPort** out) {
     if (const ErrorCode error = readNativeBitmap(request)) return error;
   ErrorCode error = planWorld(request, plan);
   GraphicsDevice** device = error == noError ? newWorldDevice(plan) : nullptr;
-  if (request.colors && request.colors != given.colors) DisposeColorTable(request.colors);
+  if (error == noError && !device) error = drawingError();
+  if (request.colors != given.colors) DisposeColorTable(request.colors);  // the bitmap's
   if (error != noError) return error;
-  if (!device) return drawingError();
 
   error = attachOffscreenPixels(device, {.format = plan.format,
                                          .width = widthOf(plan.bounds),
@@ -282,8 +282,6 @@ void disposeOffscreenWorld(DrawingPort* world) {
   disposeWorld(world);
   setDrawingError(noError);
 }
-
-bool isPort(const DrawingPort* port) { return port && port != unsetForThread<DrawingPort>(); }
 
 void getCurrentPortAndDevice(DrawingPort** outPort, GraphicsDevice*** outDevice) {
   if (outPort) *outPort = currentPort();

@@ -43,9 +43,9 @@ namespace {
 
 void disposePixelMap(PixelMap** map) {
   if (!map) return;
-  if ((*map)->colorTable) DestroyHandle(asHandle((*map)->colorTable));
-  if ((*map)->link) DestroyHandle(asHandle((*map)->link));
-  DestroyHandle(asHandle(map));
+  destroyRecord((*map)->colorTable);
+  destroyRecord((*map)->link);
+  destroyRecord(map);
 }
 
 PixelMap** newPixelMap() {
@@ -53,8 +53,8 @@ PixelMap** newPixelMap() {
   ColorLookupTable** colors = map ? newColorTable(2) : nullptr;
   PixelMapLink** link = colors ? newPixelMapLink() : nullptr;
   if (!link) {
-    if (colors) DestroyHandle(asHandle(colors));
-    if (map) DestroyHandle(asHandle(map));
+    destroyRecord(colors);
+    destroyRecord(map);
     setDrawingError(memoryFullError);
     return nullptr;
   }

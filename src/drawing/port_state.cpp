@@ -1,7 +1,9 @@
 // What the current port keeps for drawing: place, clip, pen, patterns, procedures.
 
-#include "drawing/devices.h"
+#include <lumenfold/transfers.h>
+
 #include "drawing/ports.h"
+#include "drawing/rectangles.h"
 #include "frame/operations.h"
 
 namespace lumenfold {
@@ -24,21 +26,17 @@ void setPortSize(DrawingPort& port, std::int16_t width, std::int16_t height) {
 
 Rectangle& boundsOf(DrawingPort& port) { return const_cast<BitmapRecord*>(pixelsOf(port))->bounds; }
 
-void moveRect(Rectangle& rect, int dh, int dv) {
-  rect = {static_cast<std::int16_t>(rect.top + dv), static_cast<std::int16_t>(rect.left + dh),
-          static_cast<std::int16_t>(rect.bottom + dv), static_cast<std::int16_t>(rect.right + dh)};
-}
-
 void movePortToGlobal(DrawingPort& port, std::int16_t left, std::int16_t top) {
   Rectangle& bounds = boundsOf(port);
-  moveRect(bounds, port.portRect.left - left - bounds.left, port.portRect.top - top - bounds.top);
+  bounds =
+      offset(bounds, port.portRect.left - left - bounds.left, port.portRect.top - top - bounds.top);
 }
 
 void setPortOrigin(DrawingPort& port, std::int16_t h, std::int16_t v) {
   const int dh = h - port.portRect.left, dv = v - port.portRect.top;
   if (dh == 0 && dv == 0) return;
-  moveRect(port.portRect, dh, dv);
-  moveRect(boundsOf(port), dh, dv);
+  port.portRect = offset(port.portRect, dh, dv);
+  boundsOf(port) = offset(boundsOf(port), dh, dv);
   OffsetRegion(port.visibleRegion, static_cast<std::int16_t>(dh), static_cast<std::int16_t>(dv));
 }
 
@@ -113,9 +111,8 @@ void restorePenSettings(DrawingPort& port, const PenSettings* settings) {
 }
 
 void resetPen(DrawingPort& port) {
-  constexpr std::uint16_t patternCopyMode = 8;
   port.penSize = {1, 1};
-  port.penMode = patternCopyMode;
+  port.penMode = patternCopy;
   setPatternField(port, PatternField::pen, drawingGlobals().black);
 }
 

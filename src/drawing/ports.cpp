@@ -2,6 +2,8 @@
 
 #include "drawing/ports.h"
 
+#include <lumenfold/transfers.h>
+
 #include <algorithm>
 
 #include "drawing/colors.h"
@@ -12,10 +14,6 @@
 
 namespace lumenfold {
 
-static bool isPort(const DrawingPort* port) {
-  return port && port != unsetForThread<DrawingPort>();
-}
-
 DrawingPort* currentPort() {
   DrawingPort* port = threadCurrentPort();
   if (port == unsetForThread<DrawingPort>()) port = globals().defaultPort;
@@ -23,9 +21,6 @@ DrawingPort* currentPort() {
 }
 
 namespace {
-
-constexpr std::uint16_t middleOfPixel = 0x8000;
-constexpr std::uint16_t patternCopyMode = 8, sourceOrMode = 1;
 
 void listPort(DrawingPort* port) {
   auto& ports = drawingState().ports;
@@ -35,9 +30,9 @@ void listPort(DrawingPort* port) {
 /// The port goes away: nobody finds it again.
 void unlistPort(DrawingPort* port) {
   std::erase(drawingState().ports, port);
-  DrawingPort* other = globals().defaultPort;
-  if (!isPort(other) || other == port) other = unsetForThread<DrawingPort>();
-  replaceCurrentPortEverywhere(port, other);
+  DrawingPort*& standard = globals().defaultPort;
+  if (standard == port) standard = unsetForThread<DrawingPort>();
+  replaceCurrentPortEverywhere(port, standard);
 }
 
 void setCommonDefaults(DrawingPort& port) {
@@ -49,10 +44,10 @@ void setCommonDefaults(DrawingPort& port) {
   port.penVisibility = 0;
   port.penLocation = {};
   port.penSize = {1, 1};
-  port.penMode = patternCopyMode;
+  port.penMode = patternCopy;
   port.font = 0;
   port.face = port.textQuality = 0;
-  port.textMode = sourceOrMode;
+  port.textMode = sourceOr;
   port.textSize = 0;
   port.spaceExtra = 0;
   port.colorBit = 0;
@@ -88,7 +83,10 @@ bool makeRegions(DrawingPort& port) {
 }
 
 void initializeDrawingPort(DrawingPort* port) {
-  if (!makeRegions(*port)) return setDrawingError(memoryFullError);
+  if (!makeRegions(*port)) {
+    unlistPort(port);
+    return setDrawingError(memoryFullError);
+  }
   listPort(port);
   resetDrawingPort(port);
 }
@@ -103,28 +101,22 @@ void releaseDrawingPort(DrawingPort* port) {
 constexpr PatternField patternFields[] = {PatternField::pen, PatternField::back,
                                           PatternField::fill};
 
-PixelPattern**& patternIn(DrawingPort& port, PatternField field) {
-  return field == PatternField::pen    ? port.penPixelPattern
-         : field == PatternField::back ? port.backPixelPattern
-                                       : port.fillPixelPattern;
-}
-
 /// A client's own patterns stay.
 void disposeLibraryPatterns(DrawingPort& port) {
   for (const PatternField field : patternFields) {
-    PixelPattern** pattern = patternIn(port, field);
+    PixelPattern** pattern = pixelPatternOf(port, field);
     if (pattern && (*pattern)->type == 0) DisposePixelPattern(pattern);
-    patternIn(port, field) = nullptr;
+    pixelPatternOf(port, field) = nullptr;
   }
 }
 
 /// The port sees the device's pixels and shares its colour table; the link is the port's own.
 ErrorCode takeDevicePixels(DrawingPort& port) {
   PixelMapLink** link = (*port.color.map)->link;
-  if (const ErrorCode error = copyHandleContents(mapOf(currentDevice()).link, &link)) return error;
+  const ErrorCode error = copyHandleContents(mapOf(currentDevice()).link, &link);
   **port.color.map = mapOf(currentDevice());
   (*port.color.map)->link = link;
-  return noError;
+  return error;
 }
 
 ErrorCode resetExtras(DrawingPort& port) {
@@ -139,13 +131,13 @@ ErrorCode resetExtras(DrawingPort& port) {
 ErrorCode resetColorPort(DrawingPort& port) {
   setCommonDefaults(port);
   port.color.characterExtra = 0;
-  port.color.penFraction = middleOfPixel;
+  port.color.penFraction = penInPixelCentre;
   if (const ErrorCode error = takeDevicePixels(port)) return error;
   setPatternField(port, PatternField::pen, drawingGlobals().black);
   setPatternField(port, PatternField::back, drawingGlobals().white);
   setPatternField(port, PatternField::fill, drawingGlobals().black);
   for (const PatternField field : patternFields)
-    if (!patternIn(port, field)) return memoryFullError;
+    if (!pixelPatternOf(port, field)) return memoryFullError;
   SetForeColorConstant(blackColor);
   SetBackColorConstant(whiteColor);
   const ErrorCode error = resetExtras(port);
@@ -158,11 +150,9 @@ void resetColorDrawingPort(DrawingPort* port) {
 }
 
 void disposePixels(DrawingPort& port) {
-  if (port.color.map) {
-    if ((*port.color.map)->link) DestroyHandle(asHandle((*port.color.map)->link));
-    DestroyHandle(asHandle(port.color.map));
-  }
-  if (port.color.extras) DestroyHandle(asHandle(port.color.extras));
+  if (port.color.map) destroyRecord((*port.color.map)->link);
+  destroyRecord(port.color.map);
+  destroyRecord(port.color.extras);
   port.color.map = nullptr;
   port.color.extras = nullptr;
 }
@@ -190,7 +180,7 @@ void initializeColorDrawingPort(DrawingPort* port) {
 // ---- The current port --------------------------------------------------------------------------
 
 void setCurrentPort(DrawingPort* port) {
-  drawingState().penFraction = middleOfPixel;
+  drawingState().penFraction = penInPixelCentre;
   setThreadCurrentPort(port ? port : globals().defaultPort);
 }
 

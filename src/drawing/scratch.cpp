@@ -39,9 +39,9 @@ void dropBlock() {
 
 void* allocateDrawingScratch(std::size_t size, unsigned flags) {
   const std::size_t rounded = (size + 15) & ~std::size_t{15};
-  if (current && rounded < size) return nullptr;
-  const auto fits = [rounded] { return current && current->size - current->used >= rounded; };
-  if (!fits() && (!current || !(flags & scratchMayGrow) || !addBlock(rounded + reserve))) {
+  const bool fits = current && current->size - current->used >= rounded;
+  const bool mayGrow = current && flags & scratchMayGrow;
+  if (rounded < size || (!fits && !(mayGrow && addBlock(rounded + reserve)))) {
     setDrawingError(drawingScratchError);
     return nullptr;
   }

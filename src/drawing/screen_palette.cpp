@@ -53,7 +53,7 @@ bool findStaticColors(ColorLookupTable** table, const Palette& system, std::bits
   const bool built = inverse && buildInverseTable(table, inverse, resolution) == noError;
   for (std::size_t i = 0; built && i < system.size(); ++i)
     if (isStatic(i)) found.set((*inverse)->cells[cellOf(colorOf(system[i]), resolution)]);
-  if (inverse) DestroyHandle(asHandle(inverse));
+  destroyRecord(inverse);
   return built;
 }
 

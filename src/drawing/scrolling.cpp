@@ -1,6 +1,5 @@
 // Moving a rectangle's pixels within the current port.
 
-#include <lumenfold/memory.h>
 #include <lumenfold/shapes.h>
 #include <lumenfold/transfers.h>
 

@@ -45,8 +45,6 @@ using PolygonShape = Shape<&DrawingProcRecord::polygon>;
 
 // ---- Pen ---------------------------------------------------------------------------------------
 
-constexpr std::uint16_t penInPixelCentre = 0x8000;
-
 std::int16_t sum(std::int16_t a, std::int16_t b) { return static_cast<std::int16_t>(a + b); }
 
 void movePenTo(DrawingPort& port, std::int16_t h, std::int16_t v) {

@@ -187,7 +187,6 @@ void startFirstPort() {
 
 void stopFirstPort() {
   if (!firstPort) return;
-  if (globals().defaultPort == firstPort) globals().defaultPort = unsetForThread<DrawingPort>();
   ReleaseColorDrawingPort(firstPort);
   DisposePointerBlock(firstPort);
   firstPort = nullptr;

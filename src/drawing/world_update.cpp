@@ -65,7 +65,7 @@ std::uint32_t changesOf(const PixelMap& map, const WorldUpdate& plan) {
     changes |= plan.flags & worldClip ? worldClip : worldStretch;
   }
   if (plan.format != map.format) changes |= worldFormatChanged | (plan.flags & worldDither);
-  const bool indexed = plan.bits < 16;
+  const bool indexed = plan.bits < 16;  // others have no use for the given colours
   const std::uint32_t seed =
       indexed && plan.colors ? (*plan.colors)->seed : standardColorSeed(plan.format);
   if (seed != (*map.colorTable)->seed) changes |= worldColorsChanged;
@@ -249,9 +249,9 @@ ErrorCode remakeWorld(DrawingPort** world, const WorldUpdate& plan) {
       return error;
     }
   }
-  const bool wasDevice = threadCurrentDevice() == (*old->color.extras)->worldDevice;
   replaceCurrentPortEverywhere(old, fresh);
-  if (wasDevice) setThreadCurrentDevice((*fresh->color.extras)->worldDevice);
+  replaceCurrentDeviceEverywhere((*old->color.extras)->worldDevice,
+                                 (*fresh->color.extras)->worldDevice);
   disposeWorld(old);
   *world = fresh;
   return noError;

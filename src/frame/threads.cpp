@@ -74,18 +74,20 @@ ErrorCode setThreadCurrentDevice(GraphicsDevice** device) {
   return noError;
 }
 
-void replaceCurrentPortEverywhere(DrawingPort* gone, DrawingPort* replacement) {
+template <auto Field, typename Record>
+static void replaceEverywhere(Record* gone, Record* replacement) {
   for (Entry& each : table) {
-    DrawingPort* expected = gone;
-    each.port.compare_exchange_strong(expected, replacement);
+    Record* expected = gone;
+    (each.*Field).compare_exchange_strong(expected, replacement);
   }
 }
 
-void forgetCurrentDeviceEverywhere(GraphicsDevice** gone) {
-  for (Entry& each : table) {
-    GraphicsDevice** expected = gone;
-    each.device.compare_exchange_strong(expected, unsetForThread<GraphicsDevice*>());
-  }
+void replaceCurrentPortEverywhere(DrawingPort* gone, DrawingPort* replacement) {
+  replaceEverywhere<&Entry::port>(gone, replacement);
+}
+
+void replaceCurrentDeviceEverywhere(GraphicsDevice** gone, GraphicsDevice** replacement) {
+  replaceEverywhere<&Entry::device>(gone, replacement);
 }
 
 }  // namespace lumenfold

@@ -23,10 +23,10 @@ void setThreadCurrentPort(DrawingPort* port);
 GraphicsDevice** threadCurrentDevice();
 ErrorCode setThreadCurrentDevice(GraphicsDevice** device);
 
-/// A port or device goes away: no thread keeps its address. Threads that had the port current get
-/// the replacement, those that had the device read it as unset.
+/// A port or device goes away: threads that had it current get the replacement.
 void replaceCurrentPortEverywhere(DrawingPort* gone, DrawingPort* replacement);
-void forgetCurrentDeviceEverywhere(GraphicsDevice** gone);
+void replaceCurrentDeviceEverywhere(
+    GraphicsDevice** gone, GraphicsDevice** replacement = unsetForThread<GraphicsDevice*>());
 
 /// Whether the calling thread is registered as one at interrupt level. Such threads pass through
 /// the library lock without taking it.

@@ -8,6 +8,8 @@
 #include <random>
 #include <set>
 
+#include "frame/globals.h"
+
 using namespace lumenfold;
 
 namespace {
@@ -84,6 +86,24 @@ TEST(ColorTables, StandardOnesNeedNoResource) {
     EXPECT_FALSE(GetColorTableResource(id));
     EXPECT_EQ(GetDrawingError(), noColorTableError);
   }
+}
+
+TEST(ColorTables, HaveTheHighlightColorWhenAsked) {
+  ASSERT_EQ(globals().highlightColor, (RGBTriple{0x3333, 0xFFFF, 0xFFFF}));
+  const struct {
+    std::int16_t id;
+    int index;
+    RGBTriple color;
+  } cases[] = {{66, 1, {0x7FFF, 0x7FFF, 0x7FFF}},
+               {66, 2, {0x3333, 0xFFFF, 0xFFFF}},
+               {68, 7, {0x1ABA, 0xD5A9, 0xF57F}}};  // between a blue and the highlight colour
+  for (const auto& each : cases) {
+    ColorLookupTable** table = GetColorTableResource(each.id);
+    EXPECT_GE((*table)->seed, 1023u);
+    EXPECT_EQ((*table)->entries[each.index].color, each.color) << each.id;
+    DisposeColorTable(table);
+  }
+  EXPECT_EQ(globals().highlightColor, (RGBTriple{0x3333, 0xFFFF, 0xFFFF}));
 }
 
 TEST(ColorTables, SeedsNeverRepeatAndStayOffTheStandardOnes) {
@@ -287,6 +307,12 @@ TEST(PortColors, AreConstantsOnOneBitPorts) {
   ColorLookupTable** table = tableOf({white, black});
   ComputeTablePixelValues(table, 4, 0);
   EXPECT_EQ((*table)->entries[0].value, 0xFFFF);
-  ComputeTablePixelValues(table, 4, 1);
+  DisposeColorTable(table);
+
+  const CurrentWorld indexed(8);
+  table = tableOf({white, {0x7FFF, 0, 0}, black});
+  ComputeTablePixelValues(table, 0, 1);  // inside the table, at the device's resolution
+  EXPECT_EQ(GetDrawingError(), noError);
+  for (const int i : {0, 1, 2}) EXPECT_EQ((*table)->entries[i].value, i);
   DisposeColorTable(table);
 }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 
+#include <thread>
 #include <vector>
 
 using namespace lumenfold;
@@ -154,6 +155,12 @@ TEST(ScreenBuffers, LockMoveAndPurgeTheirPixels) {
   PurgeHandles(purgeEverything);
   EXPECT_FALSE(LockOffscreenPixels(map));
   DisposeScreenPixelBuffer(map);
+
+  ASSERT_EQ(NewScreenPixelBuffer(&rect, 0, &device, &map), noError);
+  void* const pixels = GetOffscreenPixelsAddress(map);
+  MarkPixelStorageUnmanaged(map);
+  EXPECT_EQ((*map)->base, pixels);  // what the base is now taken for
+  DisposeScreenPixelBuffer(map);
 }
 
 TEST(UpdateOffscreenWorld, ChangesOnlyWhatDiffers) {
@@ -195,7 +202,10 @@ TEST(UpdateOffscreenWorld, HandsTheDrawingStateToTheNewWorld) {
   SetPenPixelPattern(pattern);
 
   const Rectangle larger{0, 0, 40, 60};
-  const std::uint32_t changes = UpdateOffscreenWorld(&world.port, 32, &larger, nullptr, nullptr, 0);
+  std::uint32_t changes = 0;
+  std::thread([&] {
+    changes = UpdateOffscreenWorld(&world.port, 32, &larger, nullptr, nullptr, 0);
+  }).join();
   EXPECT_EQ(changes, worldRemade | worldRowBytesChanged | worldStretch | worldFormatChanged |
                          worldColorsChanged);
   EXPECT_EQ(GetCurrentPort(nullptr), world.port);
