@@ -50,9 +50,11 @@ struct FillPattern {
   BitPattern8 bits;       // of type 0
   bool solid;             // all bits are set
   PixelPattern** pixels;  // of the other types
+  PointVH origin;         // the port's point (0, 0) has this place in the pattern
 
   /// The rows as words of the destination, made by prepareFillPattern. They repeat to the right
-  /// from the first column of the destination's pixels, and downwards from the port's row 0.
+  /// from the first column of the destination's pixels, and downwards from the port's row
+  /// -origin.v.
   std::vector<std::uint32_t> words;
   int wordsPerRow;
 

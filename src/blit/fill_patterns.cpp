@@ -64,7 +64,7 @@ void expandBits(FillPattern& pattern, const WordGrid& grid, const Inks& inks) {
   for (const std::uint8_t row : pattern.bits.rows) {
     std::uint32_t pixels[32];
     for (int i = 0; i < columns; ++i)
-      pixels[i] = row >> (7 - ((grid.left + i) & 7)) & 1 ? setPixel : 0;
+      pixels[i] = row >> (7 - ((grid.left + pattern.origin.h + i) & 7)) & 1 ? setPixel : 0;
     packPixels(grid.depthShift, pixels, static_cast<std::size_t>(columns), 0, words);
     for (int i = 0; i < wordsPerRow; ++i, ++words) {
       *words = (*words & inks.set) | (~*words & inks.clear);
@@ -84,7 +84,7 @@ void expandBits(FillPattern& pattern, const WordGrid& grid, const Inks& inks) {
 void chooseShapePattern(EngineContext& context, ShapeVerb verb) {
   const DrawingPort& port = *context.port;
   FillPattern& pattern = context.pattern;
-  pattern = {};
+  pattern = {.origin = drawingState().patternOrigin};
   if (verb == invertShape) {
     context.mode = patternXor;
     pattern.solid = true;

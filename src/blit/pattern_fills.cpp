@@ -70,10 +70,10 @@ std::uint32_t chooseSpanLoop(EngineContext& context) {
   return 1;
 }
 
-/// Rows repeat above the port's row 0, too.
+/// Rows repeat above the first one, too.
 const std::uint32_t* rowOf(const FillPattern& pattern, int row) {
   const int count = pattern.rowCount();
-  const int place = (row % count + count) % count;
+  const int place = ((row + pattern.origin.v) % count + count) % count;
   return &pattern.words[static_cast<std::size_t>(place * pattern.wordsPerRow)];
 }
 

@@ -187,7 +187,8 @@ ErrorCode expandColor(const EngineContext& context, PatternRowWords& rows) {
 void alignRows(FillPattern& pattern, const PatternRowWords& rows, const WordGrid& grid) {
   const int count = rows.wordsPerRow;
   const std::int64_t rowBits = std::int64_t{count} * 32;
-  const std::int64_t bit = ((grid.left * (1ll << grid.depthShift)) % rowBits + rowBits) % rowBits;
+  const std::int64_t column = grid.left + pattern.origin.h;
+  const std::int64_t bit = ((column * (1ll << grid.depthShift)) % rowBits + rowBits) % rowBits;
   const int first = static_cast<int>(bit / 32), shift = static_cast<int>(bit % 32);
   pattern.wordsPerRow = count;
   pattern.words.resize(rows.words.size());

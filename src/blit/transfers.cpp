@@ -8,13 +8,13 @@
 #include "blit/transfer_core.h"
 #include "drawing/colors.h"
 #include "drawing/devices.h"
-#include "drawing/picture_hooks.h"
+#include "drawing/picture_pixels.h"
+#include "drawing/picture_recorder.h"
 #include "drawing/ports.h"
 #include "drawing/rectangles.h"
 #include "drawing/screen_access.h"
 #include "drawing/window_pixels.h"
 #include "frame/operations.h"
-#include "storage/byte_order.h"
 
 namespace lumenfold {
 namespace {
@@ -135,46 +135,16 @@ void transferBitsExtended(const BitmapRecord* source, const BitmapRecord* mask,
 
 // ---- The standard bits procedure ---------------------------------------------------------------
 
-void writeRectangle(BigEndianWriter& out, const Rectangle& r) {
-  for (const std::int16_t edge : {r.top, r.left, r.bottom, r.right}) out.number(edge);
-}
-
-// A copy in a picture: opcode, pixel map, rectangles, mode, mask region, pixel rows
-//
-//   0  u16 opcode, 0x9A or with a mask region 0x9B
-//   2  u32 0xFF in the place of the pixels' address
-//   6  u16 row bytes      8  bounds            16  u16 version 1     18  u16 pack type
-//  20  i32 pack size     24  2 resolutions     32  u16 pixel type    34  u16 pixel size
-//  36  u16 components    38  u16 their size    40  u32 pixel format  44  u32 colour table
-//  48  u32 0             52  source rectangle  60  destination rectangle
-//  68  u16 mode
-constexpr std::size_t recordedCopySize = 70;
-
-void writeCopy(const PixelMap& map, const Rectangle& from, const Rectangle& to, std::int16_t mode,
+void writeCopy(PixelMap map, const Rectangle& from, const Rectangle& to, std::int16_t mode,
                ScanRegion** mask) {
-  std::uint8_t bytes[recordedCopySize];
-  BigEndianWriter out(bytes, sizeof bytes);
-  out.u16(mask ? 0x9B : 0x9A);
-  out.u32(0xFF);
-  out.u16(map.rowBytes);
-  writeRectangle(out, map.bounds);
-  out.u16(1);
-  out.u16(map.packType);
-  out.i32(map.packSize);
-  out.i32(map.horizontalResolution);
-  out.i32(map.verticalResolution);
-  out.u16(map.pixelType);
-  out.u16(map.pixelSize);
-  out.u16(map.componentCount);
-  out.u16(map.componentSize);
-  out.u32(map.format);
-  out.zeros(8);
-  writeRectangle(out, from);
-  writeRectangle(out, to);
-  out.number(mode);
-  pictureHooks.writeBytes({bytes, sizeof bytes});
-  if (mask) pictureHooks.writeRegion(mask);
-  pictureHooks.writeDirectPixelRows(map);
+  constexpr std::uint16_t directBits = 0x9A, directBitsInRegion = 0x9B, recordedVersion = 1;
+  constexpr std::uint32_t noAddress = 0xFF;
+  map.packType = recordedPackType(map);
+  recordPictureOpcode(mask ? directBitsInRegion : directBits, noAddress);
+  writePictureBytes(storedPixelMap(map, recordedVersion));
+  writePicture(from, to, mode);
+  if (mask) writePictureRegion(mask);
+  writePixelRows(map, map.base);
 }
 
 /// Pictures keep copied pixels as direct colours, whatever they came from. Answers false when there
@@ -192,14 +162,7 @@ bool recordCopy(const BitmapRecord* source, const Rectangle& from, const Rectang
     request.plainColors = true;
     transferEverywhere(request);
   }
-  PixelMap recorded = **world->color.map;
-  constexpr std::uint16_t unpacked = 1, packedWithoutPad = 2, packedByComponent = 4;
-  if ((recorded.rowBytes & ~pixelMapFlag) < 8) {
-    recorded.packType = unpacked;
-  } else if (recorded.packType != packedWithoutPad) {
-    recorded.packType = packedByComponent;
-  }
-  writeCopy(recorded, from, to, mode, mask);
+  writeCopy(**world->color.map, from, to, mode, mask);
   DisposeOffscreenWorld(world);
   return true;
 }
@@ -209,9 +172,7 @@ void defaultBitsProc(const BitmapRecord* source, const Rectangle* from, const Re
   if (isMissingBitmap(source)) return setDrawingError(parameterError);
   DrawingPort* const port = currentPort();
   const ScreenAccessScope access(isOnScreen(source) || isOnScreen(&port->bitmap));
-  if (pictureHooks.recordChangedPortState && pictureHooks.recordChangedPortState() &&
-      !recordCopy(source, *from, *to, mode, mask))
-    return;
+  if (recordChangedPortState() && !recordCopy(source, *from, *to, mode, mask)) return;
   if (port->penVisibility < 0) return;
   copy({.source = source,
         .destination = &port->bitmap,

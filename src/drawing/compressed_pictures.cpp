@@ -4,7 +4,7 @@
 #include <lumenfold/startup.h>
 
 #include "drawing/drawing_state.h"
-#include "drawing/picture_hooks.h"
+#include "drawing/compressed_pictures.h"
 #include "frame/operations.h"
 
 namespace lumenfold {

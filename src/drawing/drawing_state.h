@@ -23,6 +23,7 @@ struct DrawingState {
   bool initialized;                   // drawing globals are bound and filled
   std::int32_t pictureReadPosition;   // advanced by whoever reads picture data
   ColorLookupTable** greys[4];        // by depth: what pixels without a table show, white first
+  PointVH patternOrigin;              // how far a played picture has moved its origin
 };
 DrawingState& drawingState();
 

@@ -12,31 +12,35 @@ namespace lumenfold {
 
 static constexpr std::size_t longestPiece = 128, shortestRun = 3;
 
-/// How many equal bytes the source begins with, up to a limit.
+/// How many equal units the source begins with, up to a limit.
+template <std::size_t unit>
 static std::size_t runAt(std::span<const std::uint8_t> source, std::size_t limit) {
   std::size_t length = 1;
-  limit = std::min(limit, source.size());
-  while (length < limit && source[length] == source[0]) ++length;
+  limit = std::min(limit, source.size() / unit);
+  while (length < limit && std::memcmp(&source[length * unit], source.data(), unit) == 0) ++length;
   return length;
 }
 
+template <std::size_t unit>
 std::uint8_t* packRunLength(std::span<const std::uint8_t> source, std::uint8_t* destination) {
-  while (!source.empty()) {
-    std::size_t length = runAt(source, longestPiece);
+  while (source.size() >= unit) {
+    std::size_t length = runAt<unit>(source, longestPiece);
     if (length >= shortestRun) {
       *destination++ = static_cast<std::uint8_t>(1 - static_cast<int>(length));
-      *destination++ = source[0];
+      destination = std::copy_n(source.begin(), unit, destination);
     } else {
-      while (length < std::min(longestPiece, source.size()) &&
-             runAt(source.subspan(length), shortestRun) < shortestRun)
+      while (length < std::min(longestPiece, source.size() / unit) &&
+             runAt<unit>(source.subspan(length * unit), shortestRun) < shortestRun)
         ++length;
       *destination++ = static_cast<std::uint8_t>(length - 1);
-      destination = std::copy_n(source.begin(), length, destination);
+      destination = std::copy_n(source.begin(), length * unit, destination);
     }
-    source = source.subspan(length);
+    source = source.subspan(length * unit);
   }
   return destination;
 }
+template std::uint8_t* packRunLength<1>(std::span<const std::uint8_t>, std::uint8_t*);
+template std::uint8_t* packRunLength<2>(std::span<const std::uint8_t>, std::uint8_t*);
 
 bool unpackRunLength(std::span<const std::uint8_t>& source, std::span<std::uint8_t> destination) {
   while (!destination.empty()) {

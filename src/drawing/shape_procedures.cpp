@@ -11,7 +11,7 @@
 #include "drawing/colors.h"
 #include "drawing/devices.h"
 #include "drawing/mapping.h"
-#include "drawing/picture_hooks.h"
+#include "drawing/picture_recorder.h"
 #include "drawing/polygons.h"
 #include "drawing/ports.h"
 #include "drawing/region_lines.h"
@@ -123,8 +123,7 @@ bool recordsRegion(const DrawingPort& port, std::uint8_t verb) {
 
 void recordInPicture(RectangularShape shape, std::uint8_t verb, const Rectangle& rect,
                      std::int16_t first = 0, std::int16_t second = 0) {
-  if (pictureHooks.recordRectangularShape)
-    pictureHooks.recordRectangularShape(shape, verbOf(verb), rect, first, second);
+  recordRectangularShape(shape, verbOf(verb), rect, first, second);
 }
 
 void defaultRectProc(DrawingPort& port, std::uint8_t verb, const Rectangle* given) {
@@ -196,7 +195,7 @@ void defaultPolygonProc(DrawingPort& port, std::uint8_t verb, Polygon** polygon)
   const Rectangle box = (*polygon)->box;
   if (verb == frameShape && port.polygonRecording) addToOpenPolygon(polygon);
   if (recordsRegion(port, verb)) recordPolygonInRegion(polygon);
-  if (pictureHooks.recordPolygon) pictureHooks.recordPolygon(verbOf(verb), polygon);
+  recordPolygon(verbOf(verb), polygon);
   if (port.penVisibility < 0) return;
   if (verb == frameShape) {
     const Rectangle covered = penStrokeRectangle({box.top, box.left}, {box.bottom, box.right});
@@ -226,7 +225,7 @@ bool makeFrame(ScanRegion** region, PointVH pen, ScanRegion** frame) {
 void defaultRegionProc(DrawingPort& port, std::uint8_t verb, ScanRegion** region) {
   if (isMissing(region)) return;
   if (recordsRegion(port, verb)) recordRegionInRegion(region);
-  if (pictureHooks.recordRegion) pictureHooks.recordRegion(verbOf(verb), region);
+  recordRegion(verbOf(verb), region);
   if (port.penVisibility < 0) return;
   if (verb != frameShape) return drawRegion(port, verbOf(verb), region);
   ScanRegion** const frame = NewEmptyRegion();
@@ -243,7 +242,7 @@ void defaultLineProc(DrawingPort& port, PointVH end) {
   } else if (port.regionRecording) {
     recordLineInRegion(start, end);
   }
-  if (pictureHooks.recordLine) pictureHooks.recordLine(end);
+  recordLine(end);
   if (port.penVisibility >= 0)
     drawOnDevices(port, penStrokeRectangle(start, end), [&] { setupLineDraw(start, end); });
   port.penLocation = end;

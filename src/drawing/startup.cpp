@@ -10,6 +10,7 @@
 #include "drawing/colors.h"
 #include "drawing/cursors.h"
 #include "drawing/devices.h"
+#include "drawing/picture_reader.h"
 #include "drawing/pixel_maps.h"
 #include "drawing/ports.h"
 #include "drawing/scratch.h"
@@ -132,6 +133,7 @@ void installStandardProcedures() {
   state.procedures.polygon = DefaultPolygonProc;
   state.procedures.region = DefaultRegionProc;
   state.procedures.bits = DefaultBitsProc;
+  installPictureProcedures(state.procedures);
 }
 
 DrawingPort* firstPort = nullptr;

@@ -10,7 +10,7 @@
 #include <cmath>
 
 #include "drawing/fonts.h"
-#include "drawing/picture_hooks.h"
+#include "drawing/picture_recorder.h"
 #include "drawing/ports.h"
 #include "drawing/rectangles.h"
 #include "drawing/text_canvas.h"
@@ -134,8 +134,7 @@ void standardTextProc(std::int16_t count, const void* text, PointVH numerator,
   const auto* rest = static_cast<const char*>(text);
   for (int left = count, piece; left > 0; left -= piece, rest += piece) {
     piece = nextPiece(rest, left);
-    if (pictureHooks.recordText)
-      pictureHooks.recordText({rest, static_cast<std::size_t>(piece)}, numerator, denominator);
+    recordText({rest, static_cast<std::size_t>(piece)}, numerator, denominator);
     drawPiece(*port, rest, piece, scaleH, scaleV);
   }
   globals().highlightModeFlags |= highlightUsedUp;

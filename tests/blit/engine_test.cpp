@@ -6,7 +6,6 @@
 #include "blit/row_pipeline.h"
 #include "blit/shape_context.h"
 #include "blit/transfer_colors.h"
-#include "drawing/picture_hooks.h"
 #include "frame/globals.h"
 #include "support/plain_pixels.h"
 
@@ -166,54 +165,16 @@ TEST(TransferEntries, GiveProceduresOfOneBitPortsTheWholeBitmap) {
   ReleaseDrawingPort(&port);
 }
 
-TEST(TransferEntries, RecordCopiesInOpenPictures) {
-  static std::vector<std::uint8_t> written;
-  static std::uint32_t firstPixel;
-  written.clear();
-  const PictureHooks before = pictureHooks;
-  pictureHooks = {.recordChangedPortState = [] { return true; },
-                  .writeBytes =
-                      [](std::span<const std::uint8_t> bytes) {
-                        written.insert(written.end(), bytes.begin(), bytes.end());
-                      },
-                  .writeRegion = nullptr,
-                  .writeDirectPixelRows =
-                      [](const PixelMap& map) {
-                        firstPixel = Pixels{map.base, 0, map.bounds, 32, 32}.get(0, 0);
-                      }};
-  const World world(8, 8, bounds);
-  const Image source(bounds, 16, 16, nullptr);
-  source.pixels().set(0, 0, 0x7C1F);
-  const RGBTriple red{0xFFFF, 0, 0};
-  SetForegroundRGB(&red);  // colours the drawing, not what is recorded
-  TransferBits(source.bitmap(), &world.port()->bitmap, &bounds, &bounds, sourceCopy, nullptr);
-  pictureHooks = before;
-  EXPECT_EQ(firstPixel, 0xFF00FFu);
-  ASSERT_EQ(written.size(), 70u);
-  EXPECT_EQ(written[1], 0x9A);
-  EXPECT_EQ(written[35], 32);  // pixel size
-  EXPECT_EQ(GetCurrentPort(nullptr), world.port());
-}
-
-TEST(TransferEntries, HighlightOnceWhetherRecordedOrNot) {
+TEST(TransferEntries, HighlightOnce) {
   constexpr RGBTriple highlight{0xFFFF, 0xFFFF, 0};
-  const PictureHooks before = pictureHooks;
-  for (const bool recorded : {false, true}) {
-    const World world(32, 32, bounds);
-    const Image black(bounds, 32, 32, nullptr);
-    world.pixels().set(0, 0, 0xFFFFFF);
-    SetHighlightColor(&highlight);
-    if (recorded) {
-      pictureHooks = {.recordChangedPortState = [] { return true; },
-                      .writeBytes = [](std::span<const std::uint8_t>) {},
-                      .writeDirectPixelRows = [](const PixelMap&) {}};
-    }
-    globals().highlightModeFlags = 0;
-    for (const std::uint32_t shown : {0xFFFF00u, 0x0000FFu}) {  // then it inverts
-      TransferBits(black.bitmap(), &world.port()->bitmap, &bounds, &bounds, sourceXor, nullptr);
-      EXPECT_EQ(world.pixels().get(0, 0), shown) << recorded;
-    }
-    pictureHooks = before;
+  const World world(32, 32, bounds);
+  const Image black(bounds, 32, 32, nullptr);
+  world.pixels().set(0, 0, 0xFFFFFF);
+  SetHighlightColor(&highlight);
+  globals().highlightModeFlags = 0;
+  for (const std::uint32_t shown : {0xFFFF00u, 0x0000FFu}) {  // then it inverts
+    TransferBits(black.bitmap(), &world.port()->bitmap, &bounds, &bounds, sourceXor, nullptr);
+    EXPECT_EQ(world.pixels().get(0, 0), shown);
   }
 }
 

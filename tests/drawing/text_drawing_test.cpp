@@ -9,11 +9,11 @@
 #include <vector>
 
 #include "drawing/fonts.h"
-#include "drawing/picture_hooks.h"
 #include "frame/operations.h"
 #include "platform/desktop.h"
 #include "platform/gdi.h"
 #include "platform/windows.h"
+#include "support/picture_walker.h"
 
 using namespace lumenfold;
 
@@ -307,17 +307,22 @@ TEST_F(TextDrawing, GrowsWithItsScale) {
 }
 
 TEST_F(TextDrawing, IsRecordedPieceByPieceWhereEachBegins) {
-  static std::vector<std::pair<std::size_t, int>> pieces;
-  pieces.clear();
   open(1);
-  pictureHooks.recordText = [](std::string_view text, PointVH, PointVH) {
-    PointVH at;
-    GetPenLocation(&at);
-    pieces.push_back({text.size(), at.h});
-  };
+  const Rectangle frame{0, 0, 100, 100};
+  const Handle picture = asHandle(BeginPictureRecording(&frame));
   const std::string text(600, 'i');
   DrawTextNative(text.data(), 0, 600);
-  pictureHooks.recordText = nullptr;
+  EndPictureRecording();
+  std::vector<std::pair<std::size_t, int>> pieces;
+  for (const auto& [opcode, data] :
+       PictureWalker({static_cast<char*>(*picture), std::size_t(GetHandleLength(picture))})
+           .opcodes) {
+    const auto byte = [&data = data](std::size_t i) { return static_cast<unsigned char>(data[i]); };
+    if (opcode == 0x28) pieces.push_back({byte(4), byte(2) << 8 | byte(3)});
+    if (opcode == 0x29) pieces.push_back({byte(1), pieces.back().second + byte(0)});
+    if (opcode == 0x2B) pieces.push_back({byte(2), byte(0)});
+  }
+  DestroyHandle(picture);
   const int letter = MeasureCharacter('i');
   const std::vector<std::pair<std::size_t, int>> expected{
       {254, pen.h}, {254, pen.h + 254 * letter}, {92, pen.h + 508 * letter}};

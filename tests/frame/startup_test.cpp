@@ -8,7 +8,7 @@
 #include <string>
 
 #include "drawing/drawing_state.h"
-#include "drawing/picture_hooks.h"
+#include "drawing/compressed_pictures.h"
 #include "frame/memory.h"
 #include "platform/desktop.h"
 
