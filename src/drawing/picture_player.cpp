@@ -13,6 +13,7 @@
 #include "drawing/fonts.h"
 #include "drawing/mapping.h"
 #include "drawing/picture_reader.h"
+#include "drawing/picture_recorder.h"
 #include "drawing/pixel_maps.h"
 #include "drawing/ports.h"
 #include "drawing/scratch.h"
@@ -223,10 +224,8 @@ void PicturePlayer::readVersion() {
 
 void PicturePlayer::setPortState(std::uint16_t opcode) {
   const auto mode = [this] {
-    constexpr std::uint16_t arithmetic = 0x20, substitutes[8] = {0, 3, 2, 1, 1, 3, 2, 1};
     const auto stored = readPicture<std::uint16_t>();
-    const bool replace = !port_.isColor() && !port_.procedures && stored & arithmetic;
-    return replace ? substitutes[stored & 7] : stored;
+    return port_.isColor() || port_.procedures ? stored : booleanMode(stored);
   };
   switch (opcode) {
     case 0x01:

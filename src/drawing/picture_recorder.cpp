@@ -1,4 +1,4 @@
-// Opening, writing and closing pictures. What a picture holds is in picture_format.h.
+// Opening, writing and closing pictures.
 
 #include "drawing/picture_recorder.h"
 
@@ -11,6 +11,7 @@
 #include "drawing/pixel_maps.h"
 #include "drawing/ports.h"
 #include "drawing/recorder_state.h"
+#include "drawing/rectangles.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
 
@@ -139,18 +140,18 @@ RecordedPicture** beginPictureRecording(const Rectangle* frame) {
 
 /// A length in the frame's 72 dots per inch.
 std::int16_t frameLength(int length, FixedPoint resolution) {
-  const auto perInch = static_cast<std::uint32_t>(resolution == 0 ? screenResolution : resolution);
   const std::uint64_t scaled = std::uint64_t{static_cast<std::uint16_t>(length)} * screenResolution;
-  return static_cast<std::int16_t>(scaled / perInch);
+  return static_cast<std::int16_t>(scaled / static_cast<std::uint32_t>(resolution));
 }
 
 RecordedPicture** beginPictureRecordingWithHeader(const PictureHeaderParams* given) {
+  const auto orScreen = [](FixedPoint given) { return given == 0 ? screenResolution : given; };
   const Rectangle& source = given->sourceRect;
-  const Rectangle frame{0, 0, frameLength(source.bottom - source.top, given->verticalResolution),
-                        frameLength(source.right - source.left, given->horizontalResolution)};
-  PictureHeader header{.horizontalResolution = given->horizontalResolution,
-                       .verticalResolution = given->verticalResolution,
+  PictureHeader header{.horizontalResolution = orScreen(given->horizontalResolution),
+                       .verticalResolution = orScreen(given->verticalResolution),
                        .sourceRect = source};
+  const Rectangle frame{0, 0, frameLength(heightOf(source), header.verticalResolution),
+                        frameLength(widthOf(source), header.horizontalResolution)};
   if (given->version != 0) {
     header.version = given->version;
     header.reserved = given->reserved;

@@ -72,11 +72,8 @@ void recordClip(PictureRecorder& recorder, ScanRegion** present) {
   if (drawingError() == noError) CopyRegion(present, recorder.clip);
 }
 
-/// Version 1 has no arithmetic modes.
 std::uint16_t recordableMode(const PictureRecorder& recorder, std::uint16_t mode) {
-  constexpr std::uint16_t arithmetic = 0x20, substitutes[8] = {0, 3, 2, 1, 1, 3, 2, 1};
-  const bool replace = recorder.version == pictureVersion1 && mode & arithmetic;
-  return replace ? substitutes[mode & 7] : mode;
+  return recorder.version == pictureVersion1 ? booleanMode(mode) : mode;
 }
 
 struct PatternPlace {
