@@ -1,5 +1,5 @@
-// Draws every shape, pattern, transfer mode and kind of copy, text and icons, at four depths, side
-// by side, and saves the picture as PNG: build/release/test_card card.png
+// Draws every shape, pattern, transfer mode and kind of copy, text, icons and a picture, at four
+// depths, side by side, and saves the picture as PNG: build/release/test_card card.png
 
 #include <lumenfold/lumenfold.h>
 
@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <numbers>
 #include <string_view>
+#include <utility>
 
 #include "platform/desktop.h"
 
@@ -322,6 +323,33 @@ void drawIcons() {
   DisposeIconFamily(family, true);
 }
 
+// ---- Pictures ----------------------------------------------------------------------------------
+
+/// Drawn once, shown at two sizes.
+void drawPicture() {
+  const Rectangle frame = at(0, 0, 104, 72), sun = at(66, 6, 28, 28);
+  RecordedPicture** const picture = BeginPictureRecording(&frame);
+  setColors(blue, white);
+  PaintRectangle(&frame);
+  setColors(red, white);
+  PaintOvalShape(&sun);
+  setColors(green, white);
+  Polygon** const hill = OpenPolygon();
+  moveTo(0, 71);
+  for (const auto& [h, v] : {std::pair{0, 50}, {36, 22}, {70, 56}, {103, 44}, {103, 71}})
+    lineTo(h, v);
+  ClosePolygon();
+  PaintPolygon(hill);
+  setColors(black, white);
+  FramePolygon(hill);
+  FrameRectangle(&frame);
+  EndPictureRecording();
+  DisposePolygon(hill);
+  for (const Rectangle& place : {at(382, 468, 35, 24), at(422, 458, 52, 36)})
+    PlayPictureInRect(picture, &place);
+  DisposePicture(picture);
+}
+
 bool drawPanel(FourCharacterCode depth, DrawingPort* card, const Rectangle& place) {
   DrawingPort* panel = nullptr;
   const Rectangle bounds = at(0, 0, panelWidth, panelHeight);
@@ -336,6 +364,7 @@ bool drawPanel(FourCharacterCode depth, DrawingPort* card, const Rectangle& plac
   drawCopies(panel);
   drawTexts();
   drawIcons();
+  drawPicture();
   SetCurrentPortAndDevice(card, nullptr);
   setColors(black, white);
   TransferBits(&panel->bitmap, &card->bitmap, &bounds, &place, sourceCopy, nullptr);

@@ -1,21 +1,17 @@
 // Playing pictures: opcode after opcode sets the port's state or goes to one of its procedures,
 // with coordinates mapped from the picture's frame to the destination.
 
-#include <lumenfold/drawing_utilities.h>
+#include "drawing/picture_player.h"
+
 #include <lumenfold/memory.h>
 #include <lumenfold/pictures.h>
 #include <lumenfold/transfers.h>
 
 #include <algorithm>
-#include <utility>
-#include <vector>
 
 #include "drawing/fonts.h"
-#include "drawing/mapping.h"
-#include "drawing/picture_reader.h"
 #include "drawing/picture_recorder.h"
 #include "drawing/pixel_maps.h"
-#include "drawing/ports.h"
 #include "drawing/scratch.h"
 #include "drawing/screen_access.h"
 #include "frame/fixed_math.h"
@@ -26,71 +22,8 @@ namespace lumenfold {
 namespace {
 
 constexpr std::int32_t headerSize = 10;
-constexpr std::uint16_t middleOfPixel = 0x8000;
-
-bool failed() { return drawingError() != noError; }
 
 // ---- State -------------------------------------------------------------------------------------
-
-class PicturePlayer {
- public:
-  PicturePlayer(DrawingPort& port, const Rectangle& frame, const Rectangle& destination)
-      : port_(port), frame_(frame), destination_(destination) {}
-  ~PicturePlayer();
-  PicturePlayer(const PicturePlayer&) = delete;
-
-  ErrorCode play();
-  void setFrame(const Rectangle& frame) { frame_ = frame; }
-
- private:
-  bool preparePort();
-  std::uint16_t readOpcode();
-  void run(std::uint16_t opcode);
-  void setPortState(std::uint16_t opcode);
-  void setColor(std::uint16_t opcode);
-  void setClip();
-  void applyClip();
-  void moveOrigin();
-  void setPattern(PatternField field, PixelPattern** pattern);
-  void readPixelPattern(PatternField field);
-  void setFont();
-  void readFontName();
-  void readVersion();
-
-  void drawLine(std::uint16_t opcode);
-  void drawRectangular(std::uint16_t opcode);
-  void drawPolygon(std::uint16_t opcode);
-  void drawRegion(std::uint16_t opcode);
-  void passText(std::uint16_t opcode);
-  void drawBits(bool hasPlaceholder, bool hasMask);
-  void drawBands(PixelMap& map, const Rectangle& from, const Rectangle& to, std::int16_t mode,
-                 ScanRegion** mask);
-  void passComment(bool hasData);
-  void passOpcode(std::uint16_t opcode);
-
-  Rectangle mapped(const Rectangle& r) const { return mapRectangle(r, frame_, destination_); }
-  PointVH mapped(PointVH p) const { return mapPoint(p, frame_, destination_); }
-  PointVH scaled(PointVH size) const {
-    ScalePoint(&size, &frame_, &destination_);
-    return size;
-  }
-  const DrawingProcRecord& procedures() const { return proceduresOf(port_); }
-
-  DrawingPort& port_;
-  const DrawingPort saved_ = port_;
-  Rectangle frame_;
-  const Rectangle destination_;
-  ScanRegion** recordedClip_ = nullptr;  // the last clip region, in the picture's coordinates
-  ScanRegion** clip_ = nullptr;
-  ColorPortExtras** extras_ = nullptr;
-  bool prepared_ = false;
-
-  std::uint16_t version_ = 1;
-  Rectangle lastRect_{};
-  PointVH lineEnd_{}, textLocation_{}, ovalSize_{};
-  std::uint16_t penFraction_ = middleOfPixel;
-  std::vector<std::pair<std::uint16_t, std::uint16_t>> fonts_;  // recorded number, number here
-};
 
 /// What playing shares with the procedures that it calls. They may play another picture.
 struct Playback {
@@ -118,8 +51,7 @@ class PlaybackScope {
   PointVH origin_;
 };
 
-constexpr PixelPattern** DrawingPort::*patternFields[] = {
-    &DrawingPort::penPixelPattern, &DrawingPort::backPixelPattern, &DrawingPort::fillPixelPattern};
+}  // namespace
 
 /// Gives the port a clean state and a clip region that is empty until the picture sets one.
 bool PicturePlayer::preparePort() {
@@ -168,7 +100,7 @@ PicturePlayer::~PicturePlayer() {
 
 // ---- Opcodes -----------------------------------------------------------------------------------
 
-constexpr std::uint16_t endOfPicture = 0xFF;
+static constexpr std::uint16_t endOfPicture = 0xFF;
 
 std::uint16_t PicturePlayer::readOpcode() {
   if (version_ == 1) return readPicture<std::uint8_t>();
@@ -290,7 +222,6 @@ void PicturePlayer::setPortState(std::uint16_t opcode) {
 }
 
 void PicturePlayer::setColor(std::uint16_t opcode) {
-  constexpr std::uint8_t highlightUsedUp = 0x80;
   if (opcode == 0x0E || opcode == 0x0F) {
     const auto constant = readPicture<std::int32_t>();
     if (!failed())
@@ -332,61 +263,6 @@ void PicturePlayer::moveOrigin() {
   origin.h = static_cast<std::int16_t>(origin.h + dh);
   origin.v = static_cast<std::int16_t>(origin.v + dv);
   applyClip();
-}
-
-// ---- Patterns ----------------------------------------------------------------------------------
-
-/// The port's patterns are the player's: it frees the one that goes.
-void PicturePlayer::setPattern(PatternField field, PixelPattern** pattern) {
-  if (!port_.isColor()) {
-    if (pattern) setPatternField(port_, field, pattern);
-    DisposePixelPattern(pattern);
-    return;
-  }
-  PixelPattern**& place = port_.*patternFields[static_cast<int>(field)];
-  DisposePixelPattern(std::exchange(place, pattern));
-}
-
-/// Reads map, colours and rows into a new pattern.
-void readPatternPixels(PixelPattern** pattern) {
-  PixelMap stored = readPixelMap(ColorTableFollows::always);
-  const StoredRows rows = storedRowsOf(stored);
-  const int height = heightOf(stored.bounds);
-  if (stored.colorTable) {
-    DestroyHandle(asHandle(std::exchange((*(*pattern)->map)->colorTable, stored.colorTable)));
-  } else {
-    stored.colorTable = (*(*pattern)->map)->colorTable;
-  }
-  if (failed()) return;
-  stored.link = (*(*pattern)->map)->link;
-  **(*pattern)->map = stored;
-  const Handle data = (*pattern)->data;
-  const std::int64_t size = std::int64_t{height} * static_cast<std::int64_t>(rows.rowBytes);
-  ResizeHandle(data, static_cast<std::int32_t>(size));
-  if (const ErrorCode error = GetMemoryErrorWord()) return setDrawingError(error);
-  const LockedHandle locked(data);
-  readPixelRows(rows, height, static_cast<std::uint8_t*>(*data));
-}
-
-void PicturePlayer::readPixelPattern(PatternField field) {
-  constexpr std::uint16_t pixels = 1, ditheredPixels = 3;
-  const auto type = readPicture<std::uint16_t>();
-  const auto bits = readPicture<BitPattern8>();
-  if (failed()) return;
-  PixelPattern** const pattern = NewPixelPattern();
-  if (!pattern) return;
-  (*pattern)->oneBitPattern = bits;
-  if (type == pixels || type == ditheredPixels) {
-    (*pattern)->type = type;
-    readPatternPixels(pattern);
-  } else {
-    const auto color = readPicture<RGBTriple>();
-    if (!failed()) MakeRGBPattern(pattern, &color);
-  }
-  if (!failed()) return setPattern(field, pattern);
-  const ErrorCode error = drawingError();
-  DisposePixelPattern(pattern);
-  setDrawingError(error);
 }
 
 // ---- Lines and shapes --------------------------------------------------------------------------
@@ -463,7 +339,7 @@ void PicturePlayer::readFontName() {
 }
 
 /// A 16.16 coordinate in the destination.
-FixedPoint mapFixed(FixedPoint c, int from, int fromSize, int to, int toSize) {
+static FixedPoint mapFixed(FixedPoint c, int from, int fromSize, int to, int toSize) {
   if (fromSize == 0) return c;
   const std::int64_t distance = std::int64_t{c} - from * std::int64_t{fixedOne};
   const std::int64_t ratio = toSize * std::int64_t{fixedOne} / fromSize;
@@ -491,64 +367,6 @@ void PicturePlayer::passText(std::uint16_t opcode) {
                                 destination_.left, widthOf(destination_));
   port_.penLocation = {static_cast<std::int16_t>(v >> 16), static_cast<std::int16_t>(h >> 16)};
   port_.color.penFraction = static_cast<std::uint16_t>(h);
-}
-
-// ---- Pixels ------------------------------------------------------------------------------------
-
-void PicturePlayer::drawBits(bool hasPlaceholder, bool hasMask) {
-  if (hasPlaceholder) skipPictureData(4);
-  PixelMap map = readPixelMap(ColorTableFollows::indexedPixels);
-  const auto from = readPicture<Rectangle>(), to = readPicture<Rectangle>();
-  const auto mode = readPicture<std::int16_t>();
-  ScanRegion** const mask = hasMask ? readPictureRegion() : nullptr;
-  if (mask) MapRegionBetweenRects(mask, &frame_, &destination_);
-  if (!failed()) {
-    if (isEmpty(map.bounds)) {
-      skipPixelRows(storedRowsOf(map), heightOf(map.bounds));
-    } else {
-      drawBands(map, from, mapped(to), mode, mask);
-    }
-  }
-  if (mask) DestroyHandle(asHandle(mask));
-  if (map.colorTable) DestroyHandle(asHandle(map.colorTable));
-}
-
-/// Memory for as many rows as there is room for.
-class BandMemory {
- public:
-  BandMemory(std::size_t rowBytes, int height) : rows(height) {
-    constexpr int fewestRows = 10;
-    while (!(pixels = AllocatePointer(static_cast<std::int32_t>(rowBytes) * rows)) &&
-           rows > fewestRows)
-      rows = std::max((rows + 1) / 2, fewestRows);
-  }
-  ~BandMemory() {
-    if (pixels) DisposePointerBlock(pixels);
-  }
-  BandMemory(const BandMemory&) = delete;
-
-  int rows;
-  void* pixels;
-};
-
-void PicturePlayer::drawBands(PixelMap& map, const Rectangle& from, const Rectangle& to,
-                              std::int16_t mode, ScanRegion** mask) {
-  const StoredRows stored = storedRowsOf(map);
-  const Rectangle whole = map.bounds;
-  const BandMemory memory(stored.rowBytes, heightOf(whole));
-  if (!memory.pixels) return setDrawingError(memoryFullError);
-  map.base = static_cast<std::uint8_t*>(memory.pixels);
-  for (int top = whole.top; top < whole.bottom && !failed(); top += memory.rows) {
-    map.bounds.top = static_cast<std::int16_t>(top);
-    map.bounds.bottom = static_cast<std::int16_t>(std::min(top + memory.rows, int{whole.bottom}));
-    if (!readPixelRows(stored, heightOf(map.bounds), map.base)) return;
-    Rectangle band = from;
-    band.top = std::max(from.top, map.bounds.top);
-    band.bottom = std::min(from.bottom, map.bounds.bottom);
-    if (isEmpty(band)) continue;
-    const Rectangle bandTo = mapRectangle(band, from, to);
-    TransferBits(&map, &port_.bitmap, &band, &bandTo, mode, mask);
-  }
 }
 
 // ---- Comments and everything else --------------------------------------------------------------
@@ -580,6 +398,8 @@ void PicturePlayer::passOpcode(std::uint16_t opcode) {
   record.pictureOpcode(&frame_, &destination_, opcode, version_);
 }
 
+namespace {
+
 void standardPictureOpcode(Rectangle*, const Rectangle*, std::uint16_t opcode, std::uint16_t) {
   constexpr std::uint16_t headerOpcode = 0x0C00;
   constexpr std::int16_t extendedHeader = -2;
@@ -588,7 +408,8 @@ void standardPictureOpcode(Rectangle*, const Rectangle*, std::uint16_t opcode, s
     skipPictureData(10);
     const auto source = readPicture<Rectangle>();
     skipPictureData(4);
-    if (!failed() && version == extendedHeader && current.player) current.player->setFrame(source);
+    if (drawingError() == noError && version == extendedHeader && current.player)
+      current.player->setFrame(source);
   } else if (opcode < 0x8000) {
     skipPictureData(opcode >> 8 << 1);
   } else if (opcode >= 0x8100) {

@@ -188,7 +188,6 @@ bool recordChangedPortState() {
   constexpr std::int16_t hiddenByPicture = -1;
   if (port.penVisibility < hiddenByPicture) return false;
   if (port.isColor() && port.color.extras) recordColorExtras(*recorder, **port.color.extras);
-  constexpr std::uint8_t highlightUsedUp = 0x80;
   if (!(globals().highlightModeFlags & highlightUsedUp)) recordPictureOpcode(0x1C);
   recordColors(*recorder, port);
   recordOrigin(*recorder, {port.portRect.top, port.portRect.left});
