@@ -204,12 +204,11 @@ ColorLookupTable** takeResource(Handle resource, std::int16_t id) {
     return nullptr;
   }
   Handle table = resource;
-  const bool copied = attributes & resourceFileReadOnly;
-  if (copied) {
+  const bool readOnly = attributes & resourceFileReadOnly;
+  if (!readOnly) DetachResourceHandle(resource);
+  if (readOnly || LastResourceError() != noError) {  // its file keeps one with unsaved changes
     table = newHandleCopy(resource);
     FreeResourceHandle(resource);
-  } else {
-    DetachResourceHandle(resource);
   }
   if (!table) {
     setDrawingError(memoryFullError);
@@ -223,7 +222,7 @@ ColorLookupTable** takeResource(Handle resource, std::int16_t id) {
   }
   auto** colors = reinterpret_cast<ColorLookupTable**>(table);
   (*colors)->lastIndex = static_cast<std::int16_t>(std::ssize(entriesOf(colors)) - 1);
-  const bool namedById = copied && id >= 0 && id < 1023;
+  const bool namedById = readOnly && id >= 0 && id < 1023;
   if (!namedById) (*colors)->seed = newColorSeed();
   return colors;
 }

@@ -71,7 +71,10 @@ void disposeGraphicsDevice(GraphicsDevice** device) {
 
 GraphicsDevice** newBareDevice() {
   GraphicsDevice** device = newClearedRecord<GraphicsDevice>();
-  if (!device) return nullptr;
+  if (!device) {
+    setDrawingError(memoryFullError);
+    return nullptr;
+  }
   InverseColorTable** inverse = newInverseTable();
   PixelMap** map = newClearedRecord<PixelMap>();
   ColorLookupTable** colors = newColorTable(3);

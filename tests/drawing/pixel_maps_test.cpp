@@ -104,6 +104,7 @@ TEST(DrawingResources, AreTheCallersOwn) {
   ResourceFileRef file = OpenResourceFileByName(path);
   ColorLookupTable** colors = GetColorTableResource(4);
   AddResourceToCurrentFile(asHandle(colors), "clut"_4cc, 200, CountedString());
+  DisposeColorTable(GetColorTableResource(200));  // the file has yet to save its own
   const auto add = [](const Bytes& bytes, FourCharacterCode type) {
     Handle data;
     NewHandleFromBytes(bytes.data(), &data, static_cast<std::int32_t>(bytes.size()));
