@@ -18,10 +18,10 @@ void setPixelLayout(PixelMap& map, FourCharacterCode format, int pixelSize);
 /// The seed of the empty colour table that direct pixels have.
 constexpr std::uint32_t directColorSeed(int pixelSize) { return pixelSize == 16 ? 15 : 24; }
 
-/// A screen as one-bit drawing names it.
+/// A screen as one-bit drawing names it. A device that is yet to get pixels has no depth.
 constexpr BitmapRecord oneBitView(const PixelMap& screen) {
-  return {screen.base,
-          static_cast<std::uint16_t>((screen.rowBytes & ~pixelMapFlag) / screen.pixelSize),
+  const int depth = screen.pixelSize ? screen.pixelSize : 1;
+  return {screen.base, static_cast<std::uint16_t>((screen.rowBytes & ~pixelMapFlag) / depth),
           screen.bounds};
 }
 

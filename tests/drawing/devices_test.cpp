@@ -103,6 +103,10 @@ TEST_F(Devices, GiveTheEnginesColorsBackToTheScreen) {
   GraphicsDevice** device = NewGraphicsDevice(0, -1);
   globals().blitColorDevice = device;
   SetCurrentDevice(device);
+  DrawingPort port{};
+  InitializeDrawingPort(&port);  // there are no pixels yet
+  EXPECT_EQ(port.bitmap.base, nullptr);
+  ReleaseDrawingPort(&port);
   DisposeGraphicsDevice(device);
   EXPECT_EQ(globals().blitColorDevice, GetMainScreenDevice());
   EXPECT_EQ(GetCurrentDevice(), GetMainScreenDevice());
