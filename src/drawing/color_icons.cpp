@@ -101,6 +101,13 @@ class OpenColorIcon {
 
 int depthOf(const DrawingPort& port) { return port.isColor() ? (*port.color.map)->pixelSize : 1; }
 
+/// Pictures don't get copies through a mask, but they do get those through a region.
+void recordColorIcon(const BitmapRecord& source, const BitmapRecord& mask, Rectangle rect) {
+  const WorkRegion covered;
+  if (placeIcon(mask, 0, Coverage::drawn, rect, covered))
+    DefaultBitsProc(&source, &source.bounds, &rect, sourceCopy, covered);
+}
+
 void drawColorIcon(const Rectangle* rect, ColorIconRecord** icon) {
   DrawingPort* port = currentPort();
   if (!icon || !port || isEmpty(*rect)) return;
@@ -110,6 +117,7 @@ void drawColorIcon(const Rectangle* rect, ColorIconRecord** icon) {
   const BitmapRecord* mask = open.mask();
   if (!source || !mask) return;
   const IconColorScope blackOnWhite(*port);
+  if (port->pictureRecording) return recordColorIcon(*source, *mask, *rect);
   CopyDeepMaskedBits(source, mask, &port->bitmap, &source->bounds, &mask->bounds, rect, sourceCopy,
                      nullptr);
 }
@@ -138,7 +146,7 @@ ErrorCode plotColorIcon(const Rectangle* rect, std::int16_t alignment, std::int1
   const WorkRegion covered;
   Rectangle destination = *rect;
   if (!open.mask() || isEmpty(destination) ||
-      !placeIcon(*open.mask(), alignment, destination, covered))
+      !placeIcon(*open.mask(), alignment, Coverage::mapped, destination, covered))
     return noError;
   const IconLook look(transform);
   ColorLookupTable** table = nullptr;

@@ -81,7 +81,7 @@ std::array<ColorLookupTable**, 4 * 2 * labelCount> madeTables;
 
 ColorLookupTable** makeIconColors(int depth, const IconLook& look) {
   ColorLookupTable** table = GetColorTableResource(static_cast<std::int16_t>(depth));
-  if (!table || (look.isPlain() && look.label == 0)) return table;
+  if (!table || (!look.changesColors() && look.label == 0)) return table;
   (*table)->seed = newColorSeed();
   const std::span<ColorEntry> colors = entriesOf(table);
   applyLook(colors, depth, colors.size() - 1, look);

@@ -53,7 +53,7 @@ class IconDrawing {
   /// No device: the port has one bit.
   void drawFor(int depth, GraphicsDevice** device) {
     const bool open = look_.state == IconLook::open, hasImage = icon_.image.base;
-    const bool wantsColors = depth > 4 || !hasImage || (depth == 4 && look_.isPlain());
+    const bool wantsColors = depth > 4 || !hasImage || (depth == 4 && !look_.changesColors());
     std::optional<ColorImage> image;
     if (wantsColors && !open) image = icon_.colorImage(depth, device);
     if (icon_.loadOnly) return;
@@ -72,9 +72,9 @@ class IconDrawing {
                  icon_.covered);
     if (look_.state != IconLook::offline) return;
     if (!icon_.changesPixels) return drawPatterns(IconLook::offline);
-    IconBits mask = scaled(icon_.mask), dots{};
+    IconBits mask = scaledBits(icon_.mask, icon_.destination), dots{};
     for (int v = 0; v < 32; ++v) dots.setRow(v, mask.row(v) & everyFourth(v));
-    copy(dots, sourceOr);
+    copy(dots.bitmap(icon_.destination), sourceOr);
   }
 
   void drawOneBit(int depth, GraphicsDevice** device) {
@@ -105,33 +105,28 @@ class IconDrawing {
 
   void draw(IconLook::State state) {
     if (state != IconLook::plain && icon_.changesPixels) return drawChangedPixels(state);
-    if (state != IconLook::open) {
-      copy(icon_.mask, sourceClear);
-      copy(icon_.image, sourceOr);
-    }
+    if (state != IconLook::open) drawThrough(icon_.mask, icon_.image);
     if (state != IconLook::plain) drawPatterns(state);
   }
 
   void copy(const BitmapRecord& bitmap, std::int16_t mode) {
     TransferBits(&bitmap, &port_.bitmap, &bitmap.bounds, &icon_.destination, mode, nullptr);
   }
-  void copy(IconBits& bits, std::int16_t mode) { copy(bits.bitmap(ownRect()), mode); }
-
-  Rectangle ownRect() const {
-    return offset(icon_.destination, -icon_.destination.left, -icon_.destination.top);
-  }
-
-  /// In the size of the destination.
-  IconBits scaled(const BitmapRecord& bitmap) const {
-    const IconColorScope blackOnWhite(port_);
-    IconBits result{};
-    const BitmapRecord target = result.bitmap(ownRect());
-    TransferBits(&bitmap, &target, &bitmap.bounds, &target.bounds, sourceCopy, nullptr);
-    return result;
+  /// The mask in the background colour, then the image. The mask doesn't use sourceClear: pictures
+  /// keep all copies in direct colours, and with those the mode gives other pixels.
+  void drawThrough(const BitmapRecord& mask, const BitmapRecord& image) {
+    RGBTriple fore, back;
+    GetForegroundRGB(&fore);
+    GetBackgroundRGB(&back);
+    SetForegroundRGB(&back);
+    copy(mask, sourceOr);
+    SetForegroundRGB(&fore);
+    copy(image, sourceOr);
   }
 
   void drawChangedPixels(IconLook::State state) {
-    IconBits mask = scaled(icon_.mask), image = scaled(icon_.image);
+    IconBits mask = scaledBits(icon_.mask, icon_.destination),
+             image = scaledBits(icon_.image, icon_.destination);
     const int height = heightOf(icon_.destination);
     for (int v = 0; v < height; ++v) {
       if (state == IconLook::open) image.setRow(v, outline(mask, v, height));
@@ -139,8 +134,7 @@ class IconDrawing {
       if (state == IconLook::offline)
         image.setRow(v, image.row(v) | (mask.row(v) & everyFourth(v)));
     }
-    copy(mask, sourceClear);
-    copy(image, sourceOr);
+    drawThrough(mask.bitmap(icon_.destination), image.bitmap(icon_.destination));
   }
 
   void drawPatterns(IconLook::State state) {

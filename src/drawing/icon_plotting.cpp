@@ -84,20 +84,19 @@ ErrorCode plot(Request request, const MemberFinder& find) {
   const BitmapRecord mask = shape.mask.bitmap(shape.bounds);
   const WorkRegion covered;
   if (!currentPort() || isEmpty(request.destination) ||
-      !placeIcon(mask, request.alignment, request.destination, covered))
+      !placeIcon(mask, request.alignment, Coverage::drawn, request.destination, covered))
     return noError;
-  drawIcon(
-      {.image = shape.image.bitmap(shape.bounds),
-       .mask = mask,
-       .destination = request.destination,
-       .covered = covered,
-       .changesPixels = widthOf(request.destination) <= 32 && heightOf(request.destination) <= 32,
-       .colorImage =
-           [&](int depth, GraphicsDevice** device) {
-             return findColorImage(find, shape, request.look, depth, device);
-           },
-       .loadOnly = request.loadOnly},
-      request.look);
+  drawIcon({.image = shape.image.bitmap(shape.bounds),
+            .mask = mask,
+            .destination = request.destination,
+            .covered = covered,
+            .changesPixels = scalesPixels(request.destination),
+            .colorImage =
+                [&](int depth, GraphicsDevice** device) {
+                  return findColorImage(find, shape, request.look, depth, device);
+                },
+            .loadOnly = request.loadOnly},
+           request.look);
   return noError;
 }
 
@@ -131,11 +130,12 @@ ErrorCode loadIconCache(const Rectangle* rect, std::int16_t alignment, std::int1
 // ---- What an icon covers -----------------------------------------------------------------------
 
 ErrorCode coveredBy(const MemberFinder& find, const Rectangle& rect, std::int16_t alignment,
-                    ScanRegion** out) {
+                    Coverage coverage, ScanRegion** out) {
   IconShape shape;
   Rectangle destination = rect;
   const ErrorCode error = findIconShape(find, destination, shape);
-  if (error != noError || !placeIcon(shape.mask.bitmap(shape.bounds), alignment, destination, out))
+  if (error != noError ||
+      !placeIcon(shape.mask.bitmap(shape.bounds), alignment, coverage, destination, out))
     SetRegionEmpty(out);
   return error;
 }
@@ -143,7 +143,7 @@ ErrorCode coveredBy(const MemberFinder& find, const Rectangle& rect, std::int16_
 template <typename... Source>
 ErrorCode toRegion(ScanRegion** region, const Rectangle* icon, std::int16_t alignment,
                    Source... source) {
-  return coveredBy(membersOf(source...), *icon, alignment, region);
+  return coveredBy(membersOf(source...), *icon, alignment, Coverage::mapped, region);
 }
 
 template <typename... Source>
@@ -153,7 +153,8 @@ std::uint8_t hasPoint(PointVH point, const Rectangle* icon, std::int16_t alignme
       point.h >= icon->right)
     return false;
   const WorkRegion covered;
-  return covered && coveredBy(membersOf(source...), *icon, alignment, covered) == noError &&
+  return covered &&
+         coveredBy(membersOf(source...), *icon, alignment, Coverage::drawn, covered) == noError &&
          PointInRegion(point, covered);
 }
 
@@ -164,7 +165,8 @@ std::uint8_t meetsRect(const Rectangle* tested, const Rectangle* icon, std::int1
   if (isEmpty(common)) return false;
   if (common == *icon) return true;
   const WorkRegion covered;
-  return covered && coveredBy(membersOf(source...), *icon, alignment, covered) == noError &&
+  return covered &&
+         coveredBy(membersOf(source...), *icon, alignment, Coverage::drawn, covered) == noError &&
          RectIntersectsRegion(&common, covered);
 }
 

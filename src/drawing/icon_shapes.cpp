@@ -2,9 +2,11 @@
 
 #include <lumenfold/resources.h>
 #include <lumenfold/shapes.h>
+#include <lumenfold/transfers.h>
 
 #include "drawing/icons.h"
 #include "drawing/mapping.h"
+#include "drawing/ports.h"
 #include "drawing/work_region.h"
 #include "frame/memory.h"
 #include "storage/byte_order.h"
@@ -105,16 +107,30 @@ ErrorCode findIconShape(const MemberFinder& find, Rectangle& destination, IconSh
   return noIconMemberError;
 }
 
-bool placeIcon(const BitmapRecord& mask, std::int16_t alignment, Rectangle& destination,
-               ScanRegion** covered) {
+IconBits scaledBits(const BitmapRecord& bitmap, const Rectangle& place) {
+  const IconColorScope blackOnWhite(*currentPort());
+  IconBits result{};
+  const BitmapRecord target = result.bitmap(place);
+  TransferBits(&bitmap, &target, &bitmap.bounds, &place, sourceCopy, nullptr);
+  return result;
+}
+
+bool placeIcon(const BitmapRecord& mask, std::int16_t alignment, Coverage coverage,
+               Rectangle& destination, ScanRegion** covered) {
   if (!covered || BitmapToRegion(covered, &mask) != noError || RegionIsEmpty(covered)) return false;
   const Rectangle drawn = mapRectangle((*covered)->box, mask.bounds, destination);
   destination = offset(
       destination,
       alignedBy(alignment >> 2 & 3, destination.left, destination.right, drawn.left, drawn.right),
       alignedBy(alignment & 3, destination.top, destination.bottom, drawn.top, drawn.bottom));
-  MapRegionBetweenRects(covered, &mask.bounds, &destination);
-  return true;
+  if (coverage == Coverage::mapped || sameSize(mask.bounds, destination) ||
+      !scalesPixels(destination)) {
+    MapRegionBetweenRects(covered, &mask.bounds, &destination);
+    return true;
+  }
+  IconBits drawnMask = scaledBits(mask, destination);
+  const BitmapRecord bitmap = drawnMask.bitmap(destination);
+  return BitmapToRegion(covered, &bitmap) == noError;
 }
 
 }  // namespace lumenfold

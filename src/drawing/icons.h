@@ -28,7 +28,8 @@ struct IconLook {
   int label;  // 0: none
 
   explicit IconLook(std::int16_t transform);
-  bool isPlain() const { return state == plain && !selected; }
+  /// Besides what the label does.
+  bool changesColors() const { return state == disabled || selected; }
 };
 
 RGBTriple iconLabelColor(int label);
@@ -64,10 +65,19 @@ struct IconShape {
 };
 ErrorCode findIconShape(const MemberFinder& find, Rectangle& destination, IconShape& out);
 
+/// Icons of up to 32 x 32 are scaled pixel by pixel, so that thin lines stay; larger ones as
+/// regions.
+constexpr bool scalesPixels(const Rectangle& place) {
+  return place.right - place.left <= 32 && place.bottom - place.top <= 32;
+}
+/// What a bitmap becomes in such a place.
+IconBits scaledBits(const BitmapRecord& bitmap, const Rectangle& place);
+
 /// Moves the destination as the alignment wants it, and makes the region that the icon covers
-/// there. False when its mask is empty.
-bool placeIcon(const BitmapRecord& mask, std::int16_t alignment, Rectangle& destination,
-               ScanRegion** covered);
+/// there: its mask's, mapped, or exactly the pixels that are drawn. False when its mask is empty.
+enum class Coverage { mapped, drawn };
+bool placeIcon(const BitmapRecord& mask, std::int16_t alignment, Coverage coverage,
+               Rectangle& destination, ScanRegion** covered);
 
 // ---- Drawing -----------------------------------------------------------------------------------
 

@@ -107,7 +107,7 @@ class StoredPalette {
   std::int16_t count() const { return static_cast<std::int16_t>(word(0)); }
   std::uint16_t flags() const {
     const auto updates = static_cast<std::int16_t>(word(4));
-    return updates > 0 ? allUpdates : static_cast<std::uint16_t>(updates * 2);
+    return updates > 0 ? allUpdates : static_cast<std::uint16_t>(updates * 2 & ~libraryFlags);
   }
   PaletteEntry entry(std::size_t index) const {
     const std::size_t at = (index + 1) * storedBlockSize;
