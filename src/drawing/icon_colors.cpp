@@ -76,12 +76,20 @@ void applyLook(std::span<ColorEntry> colors, int depth, std::size_t labelled,
   }
 }
 
-/// Tables that were needed, by depth, state, label and selection.
+/// Tables that were needed. The standard ones are there from the start: later, clients' files may
+/// have others with their numbers.
 std::array<ColorLookupTable**, 4 * 2 * labelCount> madeTables;
 
+ColorLookupTable**& tableFor(int depth, const IconLook& look) {
+  const int kind = 2 * (look.state == IconLook::disabled) + (depth < 8);
+  return madeTables[static_cast<std::size_t>((kind * labelCount + look.label) * 2 + look.selected)];
+}
+
 ColorLookupTable** makeIconColors(int depth, const IconLook& look) {
-  ColorLookupTable** table = GetColorTableResource(static_cast<std::int16_t>(depth));
-  if (!table || (!look.changesColors() && look.label == 0)) return table;
+  ColorLookupTable** standard = tableFor(depth, IconLook(0));
+  auto** table =
+      standard ? reinterpret_cast<ColorLookupTable**>(newHandleCopy(asHandle(standard))) : nullptr;
+  if (!table) return nullptr;
   (*table)->seed = newColorSeed();
   const std::span<ColorEntry> colors = entriesOf(table);
   applyLook(colors, depth, colors.size() - 1, look);
@@ -152,9 +160,7 @@ RGBTriple darkenIconColor(RGBTriple color) {
 }
 
 ColorLookupTable** iconColors(int depth, const IconLook& look) {
-  const int kind = 2 * (look.state == IconLook::disabled) + (depth < 8);
-  const int place = (kind * labelCount + look.label) * 2 + look.selected;
-  ColorLookupTable**& table = madeTables[static_cast<std::size_t>(place)];
+  ColorLookupTable**& table = tableFor(depth, look);
   if (!table) table = makeIconColors(depth, look);
   return table;
 }
@@ -175,7 +181,8 @@ ColorLookupTable** lookOfColors(ColorLookupTable** colors, int depth, const Icon
 }
 
 void startIcons() {
-  madeTables = {};
+  for (const std::int16_t depth : {8, 4})
+    tableFor(depth, IconLook(0)) = GetColorTableResource(depth);
   SetCapability("icon"_4cc, 1);
 }
 

@@ -200,6 +200,18 @@ TEST(IconFamilies, HaveLabelsAndKnowTheirTypes) {
   EXPECT_EQ(GetIconLabel(8, nullptr, nullptr), parameterError);
 }
 
+TEST(IconFamilies, KeepTheStandardColorsWhenAFileHasOthers) {
+  const World world(32, 32, page);
+  const Family family({"ICN#"_4cc, "icl8"_4cc});
+  const Rectangle rect{0, 0, 32, 32};
+  const RGBTriple standard = standardColor(8, 0x23);
+  RGBTriple tint;
+  GetIconLabel(6, &tint, nullptr);
+  const CompiledResources file("data 'clut' 8 { longs 0 shorts 0 0xFFFF }");
+  PlotIconFamily(&rect, 0, iconTransform::labelled(6), family);
+  EXPECT_EQ(colorAt(3, 3).red >> 8, standard.red * std::uint64_t{tint.red} >> 24);
+}
+
 TEST(IconCaches, LoadWhatDrawingNeedsOnce) {
   static std::vector<FourCharacterCode> loaded;
   loaded.clear();
@@ -260,6 +272,15 @@ TEST(IconLooks, AreMadeOfTheOneBitImageWithoutColors) {
     EXPECT_EQ(row(1), each.second);
     EXPECT_EQ(row(2), each.third);
   }
+}
+
+TEST(IconLooks, AreColoredWithSixteenColorsWhenNoneHasToChange) {
+  const World world(4, 4, page);
+  const Family family({"ICN#"_4cc, "icl4"_4cc});
+  const Rectangle rect{0, 0, 32, 32};
+  PlotIconFamily(&rect, 0, iconTransform::offline, family);
+  EXPECT_EQ(colorAt(1, 0), standardColor(4, 3));  // between its dots
+  EXPECT_EQ(colorAt(0, 0), RGBTriple{});
 }
 
 TEST(IconLooks, KeepThePortsColorsAndPen) {
@@ -338,6 +359,22 @@ TEST(IconHits, AskTheMask) {
   DisposeIconFamily(family, true);
 }
 
+/// A line one pixel wide stays when the icon shrinks, in colour too, and is hit where it shows.
+TEST(IconHits, AreWhereASmallerIconIsDrawn) {
+  std::string line(128, '\0');
+  for (std::size_t v = 0; v < 32; ++v) line[v * 4 + 1] = 0x40;
+  const World world(32, 32, page);
+  const Family family({"icl8"_4cc});
+  SetIconFamilyMember(handleOf(line + line), family, "ICN#"_4cc);
+  const Rectangle rect{0, 0, 16, 16};
+  EraseRectangle(&page);
+  PlotIconFamily(&rect, 0, 0, family);
+  for (std::int16_t h = 0; h < 16; ++h) {
+    EXPECT_EQ(colorAt(h, 7) != white, h == 4) << h;
+    EXPECT_EQ(PointInIconFamily({7, h}, &rect, 0, family), h == 4) << h;
+  }
+}
+
 // ---- Colour icons ------------------------------------------------------------------------------
 
 namespace {
@@ -410,4 +447,49 @@ TEST(ColorIcons, ThatAreDamagedShowNothing) {
     DisposeColorIcon(icon);
   }
   for (int i = 0; i < 32; ++i) EXPECT_EQ(colorAt(i, i), white);
+}
+
+// ---- Pictures ----------------------------------------------------------------------------------
+
+TEST(IconPictures, ShowWhatThePortWouldHaveShown) {
+  const CompiledResources file(colorIcon());
+  ColorIconRecord** colors = GetColorIcon(128);
+  std::string bits(128, '\0');
+  for (std::size_t i = 40; i < 80; ++i) bits[i] = i % 3 ? '\x5A' : '\xFF';
+  const Handle icon =
+      handleOf(bits + std::string(40, '\0') + std::string(40, '\xFF') + std::string(48, '\0'));
+  const Rectangle rect{4, 4, 36, 36}, beside{40, 4, 50, 24};
+  constexpr RGBTriple pale{0xEEEE, 0xFFFF, 0xDDDD};
+  for (const int depth : {8, 32}) {
+    for (const int transform : {0, 1, 2, 3, 0x4000}) {
+      SCOPED_TRACE(testing::Message() << depth << ' ' << transform);
+      const World world(static_cast<FourCharacterCode>(depth), depth, page);
+      SetForegroundRGB(&blue);
+      SetBackgroundRGB(&pale);
+      ClipPortToRect(&page);
+      const auto pixels = [&] {
+        std::vector<std::uint32_t> all;
+        for (int i = 0; i < 64 * 64; ++i) all.push_back(world.pixels().get(i % 64, i / 64));
+        return all;
+      };
+      const auto draw = [&] {
+        PlotIconHandle(&rect, 0, static_cast<std::int16_t>(transform), icon);
+        DrawColorIcon(&beside, colors);
+      };
+      EraseRectangle(&page);
+      const auto empty = pixels();
+      draw();
+      const auto drawn = pixels();
+      EraseRectangle(&page);
+      RecordedPicture** picture = BeginPictureRecording(&page);
+      draw();
+      EndPictureRecording();
+      EXPECT_EQ(pixels(), empty);
+      PlayPictureInRect(picture, &page);
+      EXPECT_EQ(pixels(), drawn);
+      DisposePicture(picture);
+    }
+  }
+  DestroyHandle(icon);
+  DisposeColorIcon(colors);
 }

@@ -43,9 +43,10 @@ RGBTriple colorOf(ColorPalette** palette, std::int16_t index) {
 // ---- Resources ---------------------------------------------------------------------------------
 
 TEST(PaletteResources, AreReadInTheByteOrderThatFitsTheirSize) {
-  // Two entries: white and orange, each with usage 2 and tolerance 0x100
+  // Two entries: white and orange, each with usage 2 and tolerance 0x100. The first one's flags
+  // would say that the library may free it.
   const CompiledResources file(R"(
-    data 'pltt' 1 { shorts 2 0 0 0 0 0 0 0  0xFFFF 0xFFFF 0xFFFF 2 0x100 0 0 0
+    data 'pltt' 1 { shorts 2 0 0x8800 0 0 0 0 0  0xFFFF 0xFFFF 0xFFFF 2 0x100 0 0 0
                     0xFFFF 0x8888 0x1111 2 0x100 0 0 0 }
     data 'pltt' 2 { 0200 0000 0000 0000 0000 0000 0000 0000  FFFF FFFF FFFF 0200 0001 0000 0000 0000
                     FFFF 8888 1111 0200 0001 0000 0000 0000 }
@@ -67,6 +68,7 @@ TEST(PaletteResources, AreReadInTheByteOrderThatFitsTheirSize) {
     GetPaletteEntryUsage(palette, 1, &usage, &tolerance);
     EXPECT_EQ(usage, paletteUsage::tolerant);
     EXPECT_EQ(tolerance, 0x100);
+    EXPECT_FALSE((*palette)->flags & paletteFlag::loadedByLibrary);
     FreeColorPalette(palette);
   }
   ColorPalette** longer = GetPaletteResource(3);  // neither order fits, and the host's is possible
