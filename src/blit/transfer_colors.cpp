@@ -99,13 +99,6 @@ void resolveArithmeticColors(EngineContext& context) {
   }
 }
 
-/// Colours come from a list of the port's device whose order tells their places, or from its
-/// values.
-bool isOrderedByPlace(const ColorLookupTable& table, std::span<const ColorEntry> entries) {
-  return table.flags & (entriesInIndexOrder | entriesNamePaletteEntries) ||
-         std::ranges::all_of(entries, [](const ColorEntry& entry) { return entry.value == 0; });
-}
-
 RGBTriple colorize(const RGBTriple& c, const Colorizing& colors) {
   const auto mix = [](std::uint16_t x, std::uint16_t fore, std::uint16_t back) {
     return static_cast<std::uint16_t>((fore & ~x) | (back & x));

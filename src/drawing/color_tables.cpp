@@ -35,6 +35,11 @@ std::span<ColorEntry> entriesOf(ColorLookupTable** table) {
           static_cast<std::size_t>(std::clamp((*table)->lastIndex + 1, 0, room))};
 }
 
+bool isOrderedByPlace(const ColorLookupTable& table, std::span<const ColorEntry> entries) {
+  return table.flags & (entriesInIndexOrder | entriesNamePaletteEntries) ||
+         std::ranges::all_of(entries, [](const ColorEntry& entry) { return entry.value == 0; });
+}
+
 namespace {
 
 using Colors = std::vector<RGBTriple>;

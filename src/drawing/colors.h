@@ -63,6 +63,8 @@ ColorLookupTable** newColorTable(int entries);
 
 /// The entries that the table says it has and that lie in its handle.
 std::span<ColorEntry> entriesOf(ColorLookupTable** table);
+/// Whether an image's colours belong to the pixel values in their order, not to those they name.
+bool isOrderedByPlace(const ColorLookupTable& table, std::span<const ColorEntry> entries);
 
 inline constexpr std::uint16_t greyInverseTable = 0x8000;
 

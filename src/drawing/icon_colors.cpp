@@ -96,26 +96,29 @@ ColorLookupTable** makeIconColors(int depth, const IconLook& look) {
   return table;
 }
 
-/// An icon's own colours in the order of their indices, then white, greys and black for the indices
-/// that it doesn't name.
+/// An icon's own colours in the order of their indices; those that it doesn't name get greys, from
+/// white to black.
 std::vector<ColorEntry> completed(ColorLookupTable** colors, std::size_t count) {
-  const std::span<const ColorEntry> given = entriesOf(colors);
-  const bool inOrder =
-      !colors || (*colors)->flags & entriesInIndexOrder ||
-      std::ranges::all_of(given, [](const ColorEntry& each) { return each.value == 0; });
-  std::vector<ColorEntry> all(count);
-  const std::size_t first = std::min(given.size(), count);
-  for (std::size_t i = first; i < count; ++i) {
-    const std::size_t steps = std::max<std::size_t>(count - 1 - first, 1);
-    const auto level =
-        static_cast<std::uint16_t>(i == count - 1 ? 0 : 0xFFFF - (i - first) * (0xFFFF / steps));
-    all[i].color = {level, level, level};
+  const std::span<const ColorEntry> all = entriesOf(colors);
+  const auto given = all.first(std::min(all.size(), count));
+  const bool byPlace = !colors || isOrderedByPlace(**colors, given);
+  std::vector<ColorEntry> result(count);
+  std::vector<bool> named(count);
+  for (std::size_t i = given.size(); i-- > 0;) {
+    const std::size_t place = byPlace ? i : given[i].value & 0xFF;
+    if (place >= count) continue;
+    result[place].color = given[i].color;
+    named[place] = true;
   }
-  for (std::size_t i = 0; i < first; ++i) {
-    const std::size_t place = inOrder ? i : given[i].value;
-    if (place < count) all[place].color = given[i].color;
+  const int greys = static_cast<int>(std::ranges::count(named, false));
+  const int step = 0xFFFF / std::max(greys - 1, 1);
+  int grey = 0;
+  for (std::size_t i = 0; i < count; ++i) {
+    if (named[i]) continue;
+    const auto level = static_cast<std::uint16_t>(++grey == greys ? 0 : 0xFFFF - (grey - 1) * step);
+    result[i].color = {level, level, level};
   }
-  return all;
+  return result;
 }
 
 ErrorCode getIconLabel(std::int16_t label, RGBTriple* color, CountedText name) {

@@ -425,6 +425,23 @@ TEST(ColorIcons, ShowTheirColorsThroughTheirMask) {
   DisposeColorIcon(icon);
 }
 
+/// Colours may name their pixel values, and leave some out.
+TEST(ColorIcons, KeepTheirColorsWhenTheyAreAligned) {
+  const CompiledResources file(colorIcon());
+  ColorIconRecord** icon = GetColorIcon(128);
+  ASSERT_TRUE(icon);
+  (*(*icon)->map.colorTable)->entries[2].value = 200;
+  constexpr std::uint8_t pixels[] = {0, 1, 200, 0, 2, 90, 255, 0};
+  std::ranges::copy(pixels, static_cast<std::uint8_t*>(*(*icon)->pixels));
+  const World world(32, 32, page);
+  const Rectangle plainPlace{0, 0, 2, 4}, aligned{10, 0, 12, 4};
+  DrawColorIcon(&plainPlace, icon);
+  PlotColorIconTransformed(&aligned, iconAlignment::top | iconAlignment::left, 0, icon);
+  for (int i = 0; i < 8; ++i)
+    EXPECT_TRUE(close(colorAt(i % 4, i / 4), colorAt(i % 4, 10 + i / 4))) << i;
+  DisposeColorIcon(icon);
+}
+
 TEST(ColorIcons, ThatAreDamagedShowNothing) {
   const World world(32, 32, page);
   const Rectangle rect{0, 0, 32, 32};
