@@ -15,6 +15,11 @@ bool isPlain(const EngineContext& context) {
   return context.pattern.solid && !context.isMasked() && !(context.mode & blendMode);
 }
 
+/// The inverse modes but the copying one have nothing to draw where every bit is set.
+bool drawsNothing(const EngineContext& context) {
+  return isPlain(context) && (context.mode & 7) > notSourceCopy;
+}
+
 std::int32_t drawStraightLine(EngineContext& context) {
   const PointVH pen = context.port->penSize;
   const bool plain = isPlain(context) && pen.v == 1 && pen.h == 1;
@@ -60,7 +65,8 @@ std::uint32_t chooseLineLoop(EngineContext& context) {
 void setupLineDraw(PointVH from, PointVH to) {
   EngineContext context;
   if (!prepareShapeContext(context, frameShape, penStrokeRectangle(from, to), nullptr,
-                           chooseShapePattern))
+                           chooseShapePattern) ||
+      drawsNothing(context))
     return;
   context.lineStart = from.v <= to.v ? from : to;
   context.lineEnd = from.v <= to.v ? to : from;

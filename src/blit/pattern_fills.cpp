@@ -13,12 +13,15 @@ void invertWhereSet(const OperatorConstants&, std::uint32_t* source,
   for (std::size_t i = 0; i < count; ++i) source[i] ^= destination[i];
 }
 
+/// A pattern of bits comes as the bits to invert; so do indices.
+bool invertsBits(const EngineContext& context) {
+  return context.mode == patternXor && (context.dstMap.isIndexed() || context.pattern.type == 0);
+}
+
 TransferOperator chooseFillOperator(const EngineContext& context) {
   const FillPattern& pattern = context.pattern;
   const PixelMapDescriptor& destination = context.dstMap;
-  // A pattern of bits comes as the bits to invert; so do indices.
-  if (context.mode == patternXor && (destination.isIndexed() || pattern.type == 0))
-    return {invertWhereSet};
+  if (invertsBits(context)) return {invertWhereSet};
   const bool oneBit = pattern.type == 0 || destination.depthShift == 0;
   return chooseTransferOperator(context, {destination.depthShift, oneBit, pattern.solid});
 }
@@ -90,17 +93,18 @@ void PatternRows::words(int row, ColumnSpan span, std::uint32_t* out) {
 
 PatternPainter::PatternPainter(const EngineContext& context) : context_(context) {
   const TransferOperator chosen = chooseFillOperator(context);
-  if (!chosen.combine && context.pattern.wordsPerRow == 1) return;
+  if (context.pattern.wordsPerRow == 1) {
+    if (!chosen.combine) drawWord_ = fillSpans;
+    if (invertsBits(context)) drawWord_ = invertSpans;
+    if (drawWord_) return;
+  }
   source_.emplace(context, chosen);
   painter_.emplace(context, *source_, chosen);
 }
 
 void PatternPainter::paint(int row, std::span<const ColumnSpan> spans) {
-  if (painter_) {
-    painter_->paint(row, spans);
-  } else {
-    fillSpans(context_, row, spans, *rowOf(context_.pattern, row));
-  }
+  if (drawWord_) return drawWord_(context_, row, spans, *rowOf(context_.pattern, row));
+  painter_->paint(row, spans);
 }
 
 SpanFill::SpanFill(EngineContext& context, Loop loop)

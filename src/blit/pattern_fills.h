@@ -28,8 +28,9 @@ class PatternPainter {
 
  private:
   const EngineContext& context_;
-  std::optional<PatternRows> source_;
-  std::optional<RowPainter> painter_;  // none: every row is one word, copied
+  decltype(&fillSpans) drawWord_ = nullptr;  // for rows of one word that need no more than that
+  std::optional<PatternRows> source_;        // otherwise
+  std::optional<RowPainter> painter_;
 };
 
 /// Fills one shape span by span, clipped. Each visible piece is the context's destination rectangle

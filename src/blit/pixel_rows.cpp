@@ -234,6 +234,34 @@ void PixelRows::fill(int row, int word, std::size_t count, std::uint32_t value) 
     write(row, word + static_cast<int>(i), value, ~0u);
 }
 
+void PixelRows::invert(int row, int word, std::size_t count, std::uint32_t bits) const {
+  if (window_) return invertWindowWords(*window_, row, word, count, bits);
+  const Part part = insidePart(row, word, count);
+  const int unit = routines_->bytesPerWord;
+  std::uint8_t inverted[4] = {};
+  routines_->write(inverted, 1, &bits);
+  const auto invertBytes = [&](std::size_t i, std::size_t end) {
+    for (; i < end; ++i) {
+      for (int k = 0; k < unit; ++k) {
+        const std::ptrdiff_t at = part.offset + static_cast<std::ptrdiff_t>(i) * unit + k;
+        if (at >= 0 && at < size_) base_[at] ^= inverted[k];
+      }
+    }
+  };
+  if (unit != 4) return invertBytes(0, count);
+  invertBytes(0, part.first);
+  std::uint32_t memoryBits;
+  std::memcpy(&memoryBits, inverted, 4);
+  std::uint8_t* const words = base_ + part.offset;
+  for (std::size_t i = part.first; i < part.last; ++i) {
+    std::uint32_t value;
+    std::memcpy(&value, words + 4 * i, 4);
+    value ^= memoryBits;
+    std::memcpy(words + 4 * i, &value, 4);
+  }
+  invertBytes(part.last, count);
+}
+
 PixelRows PixelRows::copyRows(int first, int end, std::vector<std::uint8_t>& memory) const {
   if (window_) return copyWindowRows(first, end, memory);
   const auto offsetOf = [this](int row) {

@@ -49,6 +49,8 @@ class PixelRows {
   void write(int row, int word, std::uint32_t value, std::uint32_t mask) const;
   /// Fills whole words with one value.
   void fill(int row, int word, std::size_t count, std::uint32_t value) const;
+  /// Inverts the same bits of every word. Doing it twice changes nothing, whatever the format.
+  void invert(int row, int word, std::size_t count, std::uint32_t bits) const;
 
   /// The bytes of a row's pixels from bit to bit, both on byte boundaries; null when one of them
   /// lies outside the memory.

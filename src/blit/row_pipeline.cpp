@@ -86,25 +86,28 @@ void RowPainter::combinePixels(int row, ColumnSpan span, std::uint32_t* values) 
   packPixels(grid_.depthShift, values, count, firstPixel, destinationWords_.data());
 }
 
-/// Stores a span's words, counted from its first one: whole ones together, those at its ends under
-/// masks.
-template <typename ValueOf, typename StoreWhole>
-static void storeSpan(const PixelRows& rows, int y, const WordGrid& grid, ColumnSpan span,
-                      ValueOf valueOf, StoreWhole storeWhole) {
+/// Hands on a span's words, counted from its first one: whole ones together, those at its ends with
+/// the mask of what they have of it.
+template <typename DrawPart, typename DrawWhole>
+static void splitSpan(const WordGrid& grid, ColumnSpan span, DrawPart drawPart,
+                      DrawWhole drawWhole) {
   const int left = grid.bitOf(span.left), right = grid.bitOf(span.right);
   const int first = left >> 5, last = (right >> 5) - first;
   const std::uint32_t leftMask = ~0u >> (left & 31), rightMask = ~(~0u >> (right & 31));
-  if (last == 0) return rows.write(y, first, valueOf(0), leftMask & rightMask);
+  if (last == 0) return drawPart(first, 0, leftMask & rightMask);
   const int whole = leftMask == ~0u ? 0 : 1;
-  if (whole == 1) rows.write(y, first, valueOf(0), leftMask);
-  if (whole < last) storeWhole(first, whole, static_cast<std::size_t>(last - whole));
-  if (rightMask != 0) rows.write(y, first + last, valueOf(last), rightMask);
+  if (whole == 1) drawPart(first, 0, leftMask);
+  if (whole < last) drawWhole(first, whole, static_cast<std::size_t>(last - whole));
+  if (rightMask != 0) drawPart(first, last, rightMask);
 }
 
 void RowPainter::store(int row, ColumnSpan span, const std::uint32_t* words) const {
   const int y = row - top_;
-  storeSpan(
-      destination_, y, grid_, span, [words](int i) { return words[i]; },
+  splitSpan(
+      grid_, span,
+      [&](int first, int i, std::uint32_t mask) {
+        destination_.write(y, first + i, words[i], mask);
+      },
       [&](int first, int from, std::size_t count) {
         destination_.write(y, first + from, count, words + from);
       });
@@ -155,9 +158,22 @@ void fillSpans(const EngineContext& context, int row, std::span<const ColumnSpan
   const PixelRows& rows = context.dstPixels;
   const int y = row - context.dstMap.bounds.top;
   for (const ColumnSpan& span : spans) {
-    storeSpan(
-        rows, y, context.dstMap.grid(), span, [word](int) { return word; },
+    splitSpan(
+        context.dstMap.grid(), span,
+        [&](int first, int i, std::uint32_t mask) { rows.write(y, first + i, word, mask); },
         [&](int first, int from, std::size_t count) { rows.fill(y, first + from, count, word); });
+  }
+}
+
+void invertSpans(const EngineContext& context, int row, std::span<const ColumnSpan> spans,
+                 std::uint32_t bits) {
+  const PixelRows& rows = context.dstPixels;
+  const int y = row - context.dstMap.bounds.top;
+  for (const ColumnSpan& span : spans) {
+    splitSpan(
+        context.dstMap.grid(), span,
+        [&](int first, int i, std::uint32_t mask) { rows.invert(y, first + i, 1, bits & mask); },
+        [&](int first, int from, std::size_t count) { rows.invert(y, first + from, count, bits); });
   }
 }
 

@@ -92,7 +92,10 @@ inline void paintRows(const EngineContext& context, RowPainter& painter) {
 /// Fills spans with a pixel value that is repeated over 32 bits.
 void fillSpans(const EngineContext& context, int row, std::span<const ColumnSpan> spans,
                std::uint32_t word);
-/// The same with the clip rectangle, clipped.
+/// Inverts the bits of spans that are set in the word, which is repeated.
+void invertSpans(const EngineContext& context, int row, std::span<const ColumnSpan> spans,
+                 std::uint32_t bits);
+/// fillSpans with the clip rectangle, clipped.
 void fillRows(const EngineContext& context, std::uint32_t word);
 
 }  // namespace lumenfold

@@ -5,9 +5,11 @@
 #include <lumenfold/shapes.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "blit/family_table.h"
 #include "blit/shape_families.h"
+#include "blit/transfer_colors.h"
 #include "drawing/colors.h"
 #include "drawing/devices.h"
 #include "drawing/mapping.h"
@@ -33,12 +35,11 @@ void drawOnScreens(DrawingPort& port, const Rectangle& shape, Draw draw) {
   const PointVH pen = port.penLocation;
   const std::uint16_t fraction = port.isColor() ? port.color.penFraction : 0;
   const Rectangle& bounds = pixelsOf(port)->bounds;
-  const Rectangle globalShape = offset(shape, -bounds.left, -bounds.top);
-  std::uint32_t seed = (*mapOf(globals().mainDevice).colorTable)->seed;
+  std::uint32_t seed = seedOf(mapOf(globals().mainDevice).colorTable);
   bool isFirst = true;
   for (GraphicsDevice** device = globals().deviceList; device; device = (*device)->next) {
     if (!hasFlag(**device, deviceFlag::screen) ||
-        isEmpty(intersection((*device)->rect, globalShape)))
+        isEmpty(intersection(offset((*device)->rect, bounds.left, bounds.top), shape)))
       continue;
     setThreadCurrentDevice(device);
     if (!std::exchange(isFirst, false)) {
@@ -46,7 +47,7 @@ void drawOnScreens(DrawingPort& port, const Rectangle& shape, Draw draw) {
       port.penLocation = pen;
       if (port.isColor()) port.color.penFraction = fraction;
     }
-    if (const std::uint32_t own = (*mapOf(device).colorTable)->seed; own != seed) {
+    if (const std::uint32_t own = seedOf(mapOf(device).colorTable); own != seed) {
       refreshPortColors(port);
       seed = own;
     }
@@ -86,19 +87,40 @@ void fill(ShapeVerb verb, const Rectangle& rect, ScanRegion** mask = nullptr) {
   runEngineFinish(context.finishArgument);
 }
 
-/// Four bands as wide as the pen; a rectangle that they would cover is painted whole.
-void drawRectangle(ShapeVerb verb, const Rectangle& r) {
-  const PointVH pen = currentPort()->penSize;
+/// The pen has another size meanwhile.
+class PenSizeScope {
+ public:
+  PenSizeScope(DrawingPort& port, PointVH size)
+      : port_(port), before_(std::exchange(port.penSize, size)) {}
+  ~PenSizeScope() { port_.penSize = before_; }
+  PenSizeScope(const PenSizeScope&) = delete;
+
+ private:
+  DrawingPort& port_;
+  PointVH before_;
+};
+
+/// A side of a frame. Where the pen is one pixel wide, clients that choose the loops see a line.
+void drawSide(DrawingPort& port, const Rectangle& side, int penWidth) {
+  if (penWidth != 1) return fill(frameShape, side);
+  const PenSizeScope scope(port, {1, 1});
+  setupLineDraw({side.top, side.left}, {static_cast<std::int16_t>(side.bottom - 1),
+                                        static_cast<std::int16_t>(side.right - 1)});
+}
+
+/// Four sides as wide as the pen; a rectangle that they would cover is painted whole.
+void drawRectangle(DrawingPort& port, ShapeVerb verb, const Rectangle& r) {
+  const PointVH pen = port.penSize;
   if (verb != frameShape) return fill(verb, r);
   if (heightOf(r) <= 2 * pen.v || widthOf(r) <= 2 * pen.h) return fill(paintShape, r);
   const auto top = static_cast<std::int16_t>(r.top + pen.v);
   const auto bottom = static_cast<std::int16_t>(r.bottom - pen.v);
   const auto left = static_cast<std::int16_t>(r.left + pen.h);
   const auto right = static_cast<std::int16_t>(r.right - pen.h);
-  fill(frameShape, {r.top, r.left, top, r.right});
-  fill(frameShape, {bottom, r.left, r.bottom, r.right});
-  fill(frameShape, {top, r.left, bottom, left});
-  fill(frameShape, {top, right, bottom, r.right});
+  drawSide(port, {r.top, r.left, top, r.right}, pen.v);
+  drawSide(port, {bottom, r.left, r.bottom, r.right}, pen.v);
+  drawSide(port, {top, r.left, bottom, left}, pen.h);
+  drawSide(port, {top, right, bottom, r.right}, pen.h);
 }
 
 void framePolygon(DrawingPort& port, Polygon** polygon) {
@@ -131,7 +153,7 @@ void defaultRectProc(DrawingPort& port, std::uint8_t verb, const Rectangle* give
   if (recordsRegion(port, verb)) recordRectInRegion(rect);
   recordInPicture(RectangularShape::rectangle, verb, rect);
   if (port.penVisibility < 0) return;
-  drawOnDevices(port, rect, [&] { drawRectangle(verbOf(verb), rect); });
+  drawOnDevices(port, rect, [&] { drawRectangle(port, verbOf(verb), rect); });
 }
 
 void defaultRoundRectProc(DrawingPort& port, std::uint8_t verb, const Rectangle* given,
@@ -144,7 +166,7 @@ void defaultRoundRectProc(DrawingPort& port, std::uint8_t verb, const Rectangle*
                   static_cast<std::int16_t>(height));
   if (port.penVisibility < 0) return;
   drawOnDevices(port, rect, [&] {
-    if (width == 0 || height == 0) return drawRectangle(verbOf(verb), rect);
+    if (width == 0 || height == 0) return drawRectangle(port, verbOf(verb), rect);
     drawOvalShapeSpans(verbOf(verb), rect, width, height, 0, 360);
   });
 }
@@ -153,7 +175,7 @@ void defaultOvalProc(DrawingPort& port, std::uint8_t verb, const Rectangle* give
   const Rectangle rect = *given;
   if (recordsRegion(port, verb)) recordOvalOutlineInRegion(rect, widthOf(rect), heightOf(rect));
   recordInPicture(RectangularShape::oval, verb, rect);
-  if (port.penVisibility < 0 || isEmpty(rect)) return;
+  if (port.penVisibility < 0) return;
   drawOnDevices(port, rect, [&] {
     drawOvalShapeSpans(verbOf(verb), rect, widthOf(rect), heightOf(rect), 0, 360);
   });
@@ -163,7 +185,7 @@ void defaultArcProc(DrawingPort& port, std::uint8_t verb, const Rectangle* given
                     std::int16_t startAngle, std::int16_t arcAngle) {
   const Rectangle rect = *given;
   recordInPicture(RectangularShape::arc, verb, rect, startAngle, arcAngle);
-  if (port.penVisibility < 0 || arcAngle == 0 || isEmpty(rect)) return;
+  if (port.penVisibility < 0 || arcAngle == 0) return;
   const int first = arcAngle < 0 ? startAngle + arcAngle : startAngle;
   const int start = first < 0 ? 360 - -first % 360 : first % 360;
   drawOnDevices(port, rect, [&] {

@@ -209,6 +209,14 @@ void fillWindowWords(const PixelMapDescriptor& map, int row, int word, std::size
   pixels.show(row, word, count);
 }
 
+void invertWindowWords(const PixelMapDescriptor& map, int row, int word, std::size_t count,
+                       std::uint32_t bits) {
+  const ScreenRow& pixels = rowOf(map);
+  pixels.load(row, word, count);
+  pixels.words.invert(0, word, count, bits);
+  pixels.show(row, word, count);
+}
+
 void writeWindowWord(const PixelMapDescriptor& map, int row, int word, std::uint32_t value,
                      std::uint32_t mask) {
   const ScreenRow& pixels = rowOf(map);

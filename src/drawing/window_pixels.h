@@ -18,6 +18,8 @@ void writeWindowWords(const PixelMapDescriptor& map, int row, int word, std::siz
                       const std::uint32_t* words);
 void fillWindowWords(const PixelMapDescriptor& map, int row, int word, std::size_t count,
                      std::uint32_t value);
+void invertWindowWords(const PixelMapDescriptor& map, int row, int word, std::size_t count,
+                       std::uint32_t bits);
 /// Changes the bits of the mask.
 void writeWindowWord(const PixelMapDescriptor& map, int row, int word, std::uint32_t value,
                      std::uint32_t mask);

@@ -163,7 +163,7 @@ std::int32_t formatExtendedNumber(const Extended80* number, const void*, const v
   const int decimal = static_cast<int>((size - whole) * 10);
   std::string text = value < 0 && (whole || decimal) ? "-" : "";
   text += std::to_string(whole);
-  if (decimal) text += "." + std::to_string(decimal);
+  if (decimal) (text += '.') += std::to_string(decimal);
   storeCounted(out, text);
   return 0;
 }

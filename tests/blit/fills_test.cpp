@@ -120,6 +120,26 @@ TEST(PatternFills, TakeThePatternOfTheVerb) {
   EXPECT_EQ(world.pixels().get(0, 0), 0u);
 }
 
+TEST(PatternFills, InvertTwiceWithoutATrace) {
+  std::mt19937 random(25);
+  constexpr Rectangle inner{-1, -10, 12, 43};
+  for (const FormatCase& format : formats) {
+    if (format.format == pixelFormat::big565) continue;
+    const World world(format.format, format.depth, bounds);
+    const Pixels& pixels = world.pixels();
+    const std::span memory(pixels.base, static_cast<std::size_t>(pixels.rowBytes * 17));
+    std::ranges::generate(memory, [&] { return static_cast<std::uint8_t>(random()); });
+    const std::vector<std::uint8_t> before(memory.begin(), memory.end());
+    const auto restores = [&](auto invert) {
+      invert(&inner);
+      const bool changed = !std::ranges::equal(memory, before);
+      invert(&inner);
+      return changed && std::ranges::equal(memory, before);
+    };
+    EXPECT_TRUE(restores(InvertRectangle) && restores(InvertOvalShape)) << format.format;
+  }
+}
+
 TEST(PatternFills, GiveLoopsThePatternAsPixels) {
   struct Case {
     FormatCase format;

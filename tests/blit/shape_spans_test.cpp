@@ -208,7 +208,7 @@ TEST(PenLines, HoldWithTallPensAndFlatSlopes) {
       follows(Drawn({0, 0, 45, 1010}, draw), [&](Point p) { return isUnderPen(a, b, pen, p); }));
 }
 
-TEST(PenLines, AskTheFamiliesOnlyForWhatIsNotPlain) {
+TEST(PenLines, AndFramesAskTheFamiliesOnlyForWhatIsNotPlain) {
   static std::vector<EngineFamily> asked;
   const World world(8, 8, canvas);
   std::vector<EngineControlBlock> blocks;
@@ -231,6 +231,19 @@ TEST(PenLines, AskTheFamiliesOnlyForWhatIsNotPlain) {
   using Families = std::vector<EngineFamily>;
   EXPECT_EQ(familiesOf({0, 9}), Families{lineFamily});
   EXPECT_EQ(familiesOf({5, 9}), Families{lineFamily});
+  const auto familiesOfFrame = [] {
+    constexpr Rectangle frame{0, 0, 9, 9};
+    asked.clear();
+    FrameRectangle(&frame);
+    return asked;
+  };
+  EXPECT_EQ(familiesOfFrame(), Families(4, lineFamily));
+  SetPenSize(2, 1);
+  EXPECT_EQ(familiesOfFrame(),
+            (Families{lineFamily, lineFamily, patternFillFamily, patternFillFamily}));
+  SetPenSize(1, 1);
+  SetPenMode(notPatternOr);
+  EXPECT_EQ(familiesOf({5, 9}), Families{});  // nothing to draw
   SetPenMode(blendMode);
   EXPECT_EQ(familiesOf({0, 9}), (Families{lineFamily, patternFillFamily}));
   EXPECT_EQ(familiesOf({5, 9}), (Families{lineFamily, spanFillFamily}));
