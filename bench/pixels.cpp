@@ -6,6 +6,7 @@
 #include <pixman.h>
 
 #include <algorithm>
+#include <span>
 #include <vector>
 
 using namespace lumenfold;
@@ -208,5 +209,39 @@ BENCHMARK(clearRows<little555>);
 BENCHMARK(paintRectangle<little555>)->ArgName("patterned")->Arg(0)->Arg(1);
 BENCHMARK(clearRows<8>);
 BENCHMARK(paintRectangle<8>)->ArgName("patterned")->Arg(0)->Arg(1);
+
+/// Nearly the whole width, so that every row has edges of its own.
+template <FourCharacterCode Format>
+void paintInnerRectangle(benchmark::State& state) {
+  constexpr Rectangle inner{0, 3, height, width - 2};
+  const World world(Format);
+  SetCurrentPortAndDevice(world.port, nullptr);
+  for (auto _ : state) PaintRectangle(&inner);
+  countPixels(state);
+}
+BENCHMARK(paintInnerRectangle<8>);
+BENCHMARK(paintInnerRectangle<bgra>);
+
+template <FourCharacterCode Format>
+void invertRows(benchmark::State& state) {
+  const World world(Format);
+  const std::span pixels(world.map->base, world.rowBytes * height);
+  for (auto _ : state) {
+    for (std::uint8_t& byte : pixels) byte ^= 0xFF;
+    benchmark::ClobberMemory();
+  }
+  countPixels(state);
+}
+template <FourCharacterCode Format>
+void invertRectangle(benchmark::State& state) {
+  const World world(Format);
+  SetCurrentPortAndDevice(world.port, nullptr);
+  for (auto _ : state) InvertRectangle(&screen);
+  countPixels(state);
+}
+BENCHMARK(invertRows<bgra>);
+BENCHMARK(invertRectangle<bgra>);
+BENCHMARK(invertRows<8>);
+BENCHMARK(invertRectangle<8>);
 
 }  // namespace

@@ -26,8 +26,21 @@ TransferOperator chooseFillOperator(const EngineContext& context) {
   return chooseTransferOperator(context, {destination.depthShift, oneBit, pattern.solid});
 }
 
-std::int32_t fillSolid(EngineContext& context) {
-  fillRows(context, context.pattern.words[0]);
+/// Whether the clip rectangle is all of its rows: one run of words.
+bool coversWholeRows(const EngineContext& context) {
+  const Rectangle& clip = context.clipRect;
+  const WordGrid grid = context.dstMap.grid();
+  const int bits = grid.bitOf(clip.right);
+  return !context.isMasked() && clip.left == grid.left && bits % 32 == 0 &&
+         context.dstPixels.isWholeRow(bits);
+}
+
+std::int32_t fillWholeRows(EngineContext& context) {
+  const Rectangle& clip = context.clipRect;
+  const int wordsPerRow = context.dstMap.grid().wordOf(clip.right);
+  context.dstPixels.fill(clip.top - context.dstMap.bounds.top, 0,
+                         static_cast<std::size_t>(wordsPerRow) * heightOf(clip),
+                         context.pattern.words[0]);
   return 0;
 }
 
@@ -49,12 +62,16 @@ std::int32_t repeatPattern(EngineContext& context) {
 }
 
 std::uint32_t choosePatternLoop(EngineContext& context) {
-  constexpr int bytePixels = 3;
+  constexpr int bytePixels = 3, wordPixels = 5;
   context.loopRoutine = fillWithPattern;
-  if (context.mode == patternCopy && context.pattern.words.size() == 1) {
-    context.loopRoutine = fillSolid;
-  } else if (context.mode == patternCopy && !context.isMasked() &&
-             context.dstMap.depthShift >= bytePixels &&
+  if (context.mode != patternCopy) return 1;
+  const bool solid = context.pattern.words.size() == 1;
+  const int depthShift = context.dstMap.depthShift;
+  if (solid && coversWholeRows(context)) {
+    context.loopRoutine = fillWholeRows;
+  } else if (solid && depthShift == wordPixels) {
+    // Rows without edges: filling one is faster than copying it.
+  } else if (!context.isMasked() && depthShift >= bytePixels &&
              liesInMemory(context.dstPixels, context.dstMap, context.clipRect)) {
     context.loopRoutine = repeatPattern;
   }

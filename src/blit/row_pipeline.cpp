@@ -177,18 +177,4 @@ void invertSpans(const EngineContext& context, int row, std::span<const ColumnSp
   }
 }
 
-void fillRows(const EngineContext& context, std::uint32_t word) {
-  const Rectangle& clip = context.clipRect;
-  const WordGrid grid = context.dstMap.grid();
-  const int bits = grid.bitOf(clip.right);
-  if (!context.isMasked() && clip.left == grid.left && bits % 32 == 0 &&
-      context.dstPixels.isWholeRow(bits)) {
-    const auto words = static_cast<std::size_t>(bits / 32) * heightOf(clip);
-    return context.dstPixels.fill(clip.top - context.dstMap.bounds.top, 0, words, word);
-  }
-  forEachClippedRow(context, [&](int row, std::span<const ColumnSpan> spans) {
-    fillSpans(context, row, spans, word);
-  });
-}
-
 }  // namespace lumenfold

@@ -95,7 +95,5 @@ void fillSpans(const EngineContext& context, int row, std::span<const ColumnSpan
 /// Inverts the bits of spans that are set in the word, which is repeated.
 void invertSpans(const EngineContext& context, int row, std::span<const ColumnSpan> spans,
                  std::uint32_t bits);
-/// fillSpans with the clip rectangle, clipped.
-void fillRows(const EngineContext& context, std::uint32_t word);
 
 }  // namespace lumenfold
