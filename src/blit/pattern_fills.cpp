@@ -4,6 +4,7 @@
 
 #include "blit/shape_families.h"
 #include "drawing/rectangles.h"
+#include "drawing/window_pixels.h"
 
 namespace lumenfold {
 namespace {
@@ -31,8 +32,7 @@ bool coversWholeRows(const EngineContext& context) {
   const Rectangle& clip = context.clipRect;
   const WordGrid grid = context.dstMap.grid();
   const int bits = grid.bitOf(clip.right);
-  return !context.isMasked() && clip.left == grid.left && bits % 32 == 0 &&
-         context.dstPixels.isWholeRow(bits);
+  return clip.left == grid.left && bits % 32 == 0 && context.dstPixels.isWholeRow(bits);
 }
 
 std::int32_t fillWholeRows(EngineContext& context) {
@@ -41,6 +41,11 @@ std::int32_t fillWholeRows(EngineContext& context) {
   context.dstPixels.fill(clip.top - context.dstMap.bounds.top, 0,
                          static_cast<std::size_t>(wordsPerRow) * heightOf(clip),
                          context.pattern.words[0]);
+  return 0;
+}
+
+std::int32_t fillThroughWindowSystem(EngineContext& context) {
+  fillWindowRectangle(context.dstMap, context.clipRect, context.pattern.words[0]);
   return 0;
 }
 
@@ -61,20 +66,22 @@ std::int32_t repeatPattern(EngineContext& context) {
   return 0;
 }
 
-std::uint32_t choosePatternLoop(EngineContext& context) {
+EngineLoop patternLoopFor(const EngineContext& context) {
   constexpr int bytePixels = 3, wordPixels = 5;
-  context.loopRoutine = fillWithPattern;
-  if (context.mode != patternCopy) return 1;
-  const bool solid = context.pattern.words.size() == 1;
+  if (context.mode != patternCopy || context.isMasked()) return fillWithPattern;
   const int depthShift = context.dstMap.depthShift;
-  if (solid && coversWholeRows(context)) {
-    context.loopRoutine = fillWholeRows;
-  } else if (solid && depthShift == wordPixels) {
-    // Rows without edges: filling one is faster than copying it.
-  } else if (!context.isMasked() && depthShift >= bytePixels &&
-             liesInMemory(context.dstPixels, context.dstMap, context.clipRect)) {
-    context.loopRoutine = repeatPattern;
+  if (context.pattern.words.size() == 1) {
+    if (context.dstMap.needsWindowSystem()) return fillThroughWindowSystem;
+    if (coversWholeRows(context)) return fillWholeRows;
+    if (depthShift == wordPixels) return fillWithPattern;  // faster than copying rows
   }
+  const bool copiesRows =
+      depthShift >= bytePixels && liesInMemory(context.dstPixels, context.dstMap, context.clipRect);
+  return copiesRows ? repeatPattern : fillWithPattern;
+}
+
+std::uint32_t choosePatternLoop(EngineContext& context) {
+  context.loopRoutine = patternLoopFor(context);
   return 1;
 }
 

@@ -32,6 +32,13 @@ class ScreenContext {
   platform::HDC context_;
 };
 
+/// A rectangle from the pixels' own top left.
+struct Area {
+  Area(const Rectangle& r, const Rectangle& bounds)
+      : x(r.left - bounds.left), y(r.top - bounds.top), width(widthOf(r)), height(heightOf(r)) {}
+  int x, y, width, height;
+};
+
 // ---- Rows --------------------------------------------------------------------------------------
 
 /// A bitmap of one row in the screen's format.
@@ -60,6 +67,11 @@ class ScreenRow {
   void show(int row, int word, std::size_t count) const {
     const auto [left, length] = columns(word, count);
     platform::BitBlt(screen_, left, row, length, 1, bitmap_.context(), left, 0, platform::SRCCOPY);
+  }
+  /// Every row of the area becomes the same.
+  void repeat(const Area& area) const {
+    platform::StretchBlt(screen_, area.x, area.y, area.width, area.height, bitmap_.context(),
+                         area.x, 0, area.width, 1, platform::SRCCOPY);
   }
 
   PixelRows words;
@@ -155,12 +167,6 @@ std::optional<Rectangle> clipOf(const TransferRequest& request, const PixelMapDe
   }
 }
 
-struct Area {
-  Area(const Rectangle& r, const Rectangle& bounds)
-      : x(r.left - bounds.left), y(r.top - bounds.top), width(widthOf(r)), height(heightOf(r)) {}
-  int x, y, width, height;
-};
-
 void copyClipped(const TransferRequest& request, const PixelMapDescriptor& from,
                  const PixelMapDescriptor& to, const Rectangle& clip,
                  const std::optional<platform::BITMAPINFO>& memory) {
@@ -207,6 +213,14 @@ void fillWindowWords(const PixelMapDescriptor& map, int row, int word, std::size
   const ScreenRow& pixels = rowOf(map);
   pixels.words.fill(0, word, count, value);
   pixels.show(row, word, count);
+}
+
+void fillWindowRectangle(const PixelMapDescriptor& map, const Rectangle& rect, std::uint32_t word) {
+  const ScreenRow& pixels = rowOf(map);
+  const WordGrid grid = map.grid();
+  const int first = grid.wordOf(rect.left);
+  pixels.words.fill(0, first, static_cast<std::size_t>(grid.wordsEnd(rect.right) - first), word);
+  pixels.repeat({rect, map.bounds});
 }
 
 void invertWindowWords(const PixelMapDescriptor& map, int row, int word, std::size_t count,

@@ -8,6 +8,7 @@
 namespace lumenfold {
 
 struct PixelMapDescriptor;
+struct Rectangle;
 struct TransferRequest;
 
 /// Canonical words of a row, counted from its beginning; rows from the screen's top. What lies
@@ -18,6 +19,8 @@ void writeWindowWords(const PixelMapDescriptor& map, int row, int word, std::siz
                       const std::uint32_t* words);
 void fillWindowWords(const PixelMapDescriptor& map, int row, int word, std::size_t count,
                      std::uint32_t value);
+/// The same with a rectangle in the map's coordinates, at once.
+void fillWindowRectangle(const PixelMapDescriptor& map, const Rectangle& rect, std::uint32_t word);
 void invertWindowWords(const PixelMapDescriptor& map, int row, int word, std::size_t count,
                        std::uint32_t bits);
 /// Changes the bits of the mask.

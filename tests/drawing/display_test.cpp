@@ -468,7 +468,9 @@ TEST(NativeBitmaps, BecomeWorlds) {
     EXPECT_EQ(map.format, format);
     EXPECT_EQ(map.base, pixels);
     EXPECT_EQ(map.bounds, (Rectangle{0, 0, 10, 20}));
-    if (bits == 8) EXPECT_EQ((*map.colorTable)->entries[7].color, (RGBTriple{0x303, 0x202, 0x101}));
+    if (bits == 8) {
+      EXPECT_EQ((*map.colorTable)->entries[7].color, (RGBTriple{0x303, 0x202, 0x101}));
+    }
     EXPECT_EQ(GetPortMemoryDC(world), context);
     EXPECT_EQ(GetPortDIBSection(world), bitmap);
     DisposeOffscreenWorld(world);
