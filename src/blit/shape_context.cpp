@@ -40,7 +40,9 @@ bool prepareShapeContext(EngineContext& c, ShapeVerb verb, const Rectangle& shap
 
 Rectangle penStrokeRectangle(PointVH a, PointVH b) {
   const PointVH pen = currentPort()->penSize;
-  const auto end = [](int from, int size) { return static_cast<std::int16_t>(from + size); };
+  const auto end = [](int from, int size) {
+    return static_cast<std::int16_t>(std::min<int>(from + size, INT16_MAX));
+  };
   return {std::min(a.v, b.v), std::min(a.h, b.h), end(std::max(a.v, b.v), pen.v),
           end(std::max(a.h, b.h), pen.h)};
 }

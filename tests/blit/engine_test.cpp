@@ -314,8 +314,12 @@ TEST(ShapeContext, FillsWhatThePortShows) {
         for (int h = 0; h < wide.right; ++h) pixels.set(h, v, old);
       const DrawingColorsScope scope(*world.port());
       EngineContext context;
-      if (prepareShapeContext(context, paintShape, shape, nullptr, chooseCopy))
-        fillRows(context, repeatPixel(ink, context.dstMap.depthShift));
+      if (prepareShapeContext(context, paintShape, shape, nullptr, chooseCopy)) {
+        const std::uint32_t word = repeatPixel(ink, context.dstMap.depthShift);
+        forEachClippedRow(context, [&](int row, std::span<const ColumnSpan> spans) {
+          fillSpans(context, row, spans, word);
+        });
+      }
       for (int v = 0; v < wide.bottom; ++v) {
         for (int h = 0; h < wide.right; ++h) {
           const bool inside = v >= shape.top && v < shape.bottom && h >= shape.left &&
