@@ -287,7 +287,7 @@ void forEachDeviceInRegion(ScanRegion** region, DeviceProc procedure, Word data,
   }
 }
 
-std::vector<GraphicsDevice**> offscreenDevices;  // newest last
+std::vector<GraphicsDevice**> offscreenDevices;
 
 constexpr Implementation operations[] = {
     implements<NewGraphicsDevice, clearing<newGraphicsDevice>>(),
@@ -315,12 +315,6 @@ void removeOffscreenDevice(GraphicsDevice** device) { std::erase(offscreenDevice
 void forgetOffscreenDevices() {
   for (GraphicsDevice** device : offscreenDevices) replaceCurrentDeviceEverywhere(device);
   offscreenDevices = {};
-}
-
-GraphicsDevice** findOffscreenDeviceByPixels(const void* pixels) {
-  for (auto each = offscreenDevices.rbegin(); each != offscreenDevices.rend(); ++each)
-    if (pixelAddress(mapOf(*each)) == pixels) return *each;
-  return nullptr;
 }
 
 }  // namespace lumenfold

@@ -31,11 +31,9 @@ inline bool hasFlag(const GraphicsDevice& device, int bit) { return device.flags
 /// A device without pixels: its map has an empty colour table, a link and no inverse table yet.
 GraphicsDevice** newBareDevice();
 
-// The devices of offscreen worlds. Whoever holds only pixels finds their device here.
+// The devices of offscreen worlds: those that are left when drawing stops are no thread's any more.
 void addOffscreenDevice(GraphicsDevice** device);
 void removeOffscreenDevice(GraphicsDevice** device);
 void forgetOffscreenDevices();
-/// The newest one with these pixels, or null.
-GraphicsDevice** findOffscreenDeviceByPixels(const void* pixels);
 
 }  // namespace lumenfold
