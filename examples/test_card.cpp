@@ -1,5 +1,5 @@
 // Draws every shape, pattern, transfer mode and kind of copy, text, icons and a picture, at four
-// depths, side by side, and saves the picture as PNG: build/release/test_card card.png
+// depths, side by side on the desktop, and saves a screenshot: build/release/test_card card.png
 
 #include <lumenfold/lumenfold.h>
 
@@ -15,7 +15,7 @@ using namespace lumenfold;
 
 namespace {
 
-constexpr int panelWidth = 480, panelHeight = 496;
+constexpr int panelWidth = 480, panelHeight = 496, margin = 16;
 constexpr RGBTriple black{0, 0, 0}, white{0xFFFF, 0xFFFF, 0xFFFF}, red{0xFFFF, 0, 0},
     blue{0, 0x2000, 0xFFFF}, green{0, 0x9000, 0};
 constexpr BitPattern8 hatched{{0x11, 0x22, 0x44, 0x88, 0x11, 0x22, 0x44, 0x88}};
@@ -350,7 +350,7 @@ void drawPicture() {
   DisposePicture(picture);
 }
 
-bool drawPanel(FourCharacterCode depth, DrawingPort* card, const Rectangle& place) {
+bool drawPanel(FourCharacterCode depth, DrawingPort* screen, const Rectangle& place) {
   DrawingPort* panel = nullptr;
   const Rectangle bounds = at(0, 0, panelWidth, panelHeight);
   if (NewOffscreenWorld(&panel, depth, &bounds, nullptr, nullptr, 0) != noError) return false;
@@ -365,44 +365,35 @@ bool drawPanel(FourCharacterCode depth, DrawingPort* card, const Rectangle& plac
   drawTexts();
   drawIcons();
   drawPicture();
-  SetCurrentPortAndDevice(card, nullptr);
+  SetCurrentPortAndDevice(screen, nullptr);
   setColors(black, white);
-  TransferBits(&panel->bitmap, &card->bitmap, &bounds, &place, sourceCopy, nullptr);
+  TransferBits(&panel->bitmap, &screen->bitmap, &bounds, &place, sourceCopy, nullptr);
   FrameRectangle(&place);
   DisposeOffscreenWorld(panel);
   return true;
 }
 
-bool save(const char* path, int width, int height) {
-  platform::desktop::Image image{width, height, {}};
-  for (std::int16_t v = 0; v < height; ++v) {
-    for (std::int16_t h = 0; h < width; ++h) {
-      RGBTriple color{};
-      GetPixelColor(h, v, &color);
-      image.pixels.push_back(color.red >> 8 << 16 | (color.green & 0xFF00) | color.blue >> 8);
-    }
-  }
-  return platform::desktop::savePng(path, image);
-}
-
-bool drawCard(const char* path) {
-  DrawingPort* port;
-  GraphicsDevice** device;
-  GetCurrentPortAndDevice(&port, &device);
-  DrawingPort* card = nullptr;
-  const Rectangle bounds = at(0, 0, 2 * panelWidth, 2 * panelHeight);
-  bool done = NewOffscreenWorld(&card, 32, &bounds, nullptr, nullptr, 0) == noError;
-  if (!done) return false;
+/// Draws the card on the screen, with the mouse cursor beside its middle.
+bool drawCard() {
+  DrawingPort screen;
+  InitializeColorDrawingPort(&screen);
+  const Rectangle all = screen.portRect;
+  FillRectangle(&all, &grey);
+  bool done = true;
   int place = 0;
   for (const FourCharacterCode depth : {1, 8, 16, 32}) {
     const int column = place % 2, row = place / 2;
     ++place;
-    done &=
-        drawPanel(depth, card, at(column * panelWidth, row * panelHeight, panelWidth, panelHeight));
+    done &= drawPanel(
+        depth, &screen,
+        at(margin + column * panelWidth, margin + row * panelHeight, panelWidth, panelHeight));
   }
-  done &= save(path, 2 * panelWidth, 2 * panelHeight);
-  SetCurrentPortAndDevice(port, device);
-  DisposeOffscreenWorld(card);
+  ReleaseColorDrawingPort(&screen);
+
+  static DrawingGlobals ours;  // the library keeps its standard patterns and arrow in there
+  InitializeDrawingGlobals(&ours.currentPort);
+  SetCursorImage(&ours.arrow);
+  platform::desktop::moveMouse(margin + panelWidth + 330, margin + panelHeight + 420);
   return done;
 }
 
@@ -410,8 +401,10 @@ bool drawCard(const char* path) {
 
 int main(int count, char** arguments) {
   const char* const path = count > 1 ? arguments[1] : "test_card.png";
-  if (LibraryInitialize(0) < 0) return 1;
-  const bool done = drawCard(path);
+  platform::desktop::setMode(
+      {.width = 2 * (panelWidth + margin), .height = 2 * (panelHeight + margin)});
+  if (LibraryInitialize(0) != 0) return 1;
+  const bool done = drawCard() && platform::desktop::savePng(path);
   LibraryTerminate();
   std::printf("%s %s\n",
               done ? "drawing   the test card is in" : "The test card can't be written to", path);
