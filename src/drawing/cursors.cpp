@@ -46,7 +46,7 @@ platform::HCURSOR makeCursor(const CursorImage& image) {
 
 bool showsAlready(const CursorImage& image, const platform::POINT& place) {
   return lastCursor && platform::GetCursor() == lastCursor && place == lastPlace &&
-         std::ranges::equal(image.image, lastImage.image) &&
+         image.hotSpot == lastImage.hotSpot && std::ranges::equal(image.image, lastImage.image) &&
          std::ranges::equal(image.mask, lastImage.mask);
 }
 

@@ -128,9 +128,10 @@ ScreenSurfacePointer openDirectDrawScreen() {
 }
 
 bool setDisplayMode(int width, int height, int bitsPerPixel) {
-  return object && object->SetDisplayMode(
-                       static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height),
-                       static_cast<std::uint32_t>(bitsPerPixel)) == platform::DD_OK;
+  platform::IDirectDraw* const present = directDraw();
+  return present && present->SetDisplayMode(
+                        static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height),
+                        static_cast<std::uint32_t>(bitsPerPixel)) == platform::DD_OK;
 }
 
 void setClientSurface(void* surface, std::uint32_t flags) {

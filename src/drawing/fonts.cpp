@@ -27,7 +27,6 @@ constexpr KnownFont knownFonts[] = {
     {21, "Sans Serif", "Liberation Sans"},
     {22, "Typewriter", "Liberation Mono"},
     {23, "Narrow", "Liberation Sans Narrow"},
-    {-2, "Unicode Serif", "Unicode Serif"},
     {-1, "Unicode", "Unicode Sans"},
 };
 constexpr std::int16_t firstUnknownNumber = 101;  // other families count on from here

@@ -88,7 +88,8 @@ ErrorCode lockSurface(ScreenAccessRecord& access) {
 
 ErrorCode openSurface(GraphicsDevice** device) {
   ScreenAccessRecord& access = **(*device)->access;
-  if (device != globals().mainDevice) return lockSurface(access);
+  // Only the outermost access finds the screen anew: those around the others have its address.
+  if (device != globals().mainDevice || access.drawing.levels() > 1) return lockSurface(access);
   recoverFromScreenSaver();
   const ErrorCode error = lockSurface(access);
   if (error != surfaceLostError) return metScreenSaver ? surfaceLostError : error;

@@ -34,6 +34,7 @@ class PortContext {
   explicit PortContext(DrawingPort& port)
       : window_(static_cast<platform::HWND>(GetNativeWindowHandle(&port))) {
     if (window_) {
+      if (currentPortIsOnScreen()) closeSurfaceForWindowSystem(**(*globals().mainDevice)->access);
       context_ = platform::GetDC(window_);
       origin_ = {-port.portRect.left, -port.portRect.top};
     } else if (const BitmapRecord& pixels = *pixelsOf(port);
@@ -211,7 +212,6 @@ class GrayTextScope {
 
 void paintAsPictures(DrawingPort& port, const Rectangle& area, bool opaque,
                      const TextPainter& paint) {
-  const ScreenAccessScope access(pixelsOf(port)->base == globals().screenBase);
   const DrawingColorsScope colors(port);
   const GrayTextScope gray(port);
   OneBitPicture picture(area);
@@ -238,6 +238,7 @@ void paintAsPictures(DrawingPort& port, const Rectangle& area, bool opaque,
 
 void paintText(DrawingPort& port, const Rectangle& area, bool opaque, const TextPainter& paint) {
   if (port.penVisibility < 0) return;
+  const ScreenAccessScope access;  // brings the visible region up to date, too
   Rectangle seen = intersection(area, (*port.clipRegion)->box);
   seen = intersection(seen, (*port.visibleRegion)->box);
   if (isEmpty(seen)) return;

@@ -30,7 +30,7 @@ std::size_t fitting(Text text, int width, TextFont& font) {
   std::size_t end = 0;
   int pixels = 0;
   for (std::size_t i = 0; i < text.size(); ++i) {
-    pixels += font.pixels().glyph(text[i]).advance;
+    pixels += font.pixels().advance(text[i]);
     if (text[i] == U' ') {
       end = i + 1;
       continue;  // spaces may stick out

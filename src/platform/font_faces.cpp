@@ -76,6 +76,11 @@ long lineUnits(FT_Face face) {
   return table ? long{table->usWinAscent} + table->usWinDescent : face->height;
 }
 
+/// Of all glyph pictures together. Text as high as a page reaches the limit soon, and then draws
+/// its glyphs anew.
+std::size_t picturesSize = 0;
+constexpr std::size_t mostPictures = 64 << 20;
+
 }  // namespace
 
 std::span<const FontFamily> fontFamilies() { return families; }
@@ -102,6 +107,7 @@ ScaledFont::ScaledFont(const char* file, int width, int height, bool smooth)
 }
 
 ScaledFont::~ScaledFont() {
+  forgetGlyphs();
   if (face_) FT_Done_Face(face_);
 }
 
@@ -123,14 +129,32 @@ void ScaledFont::measure(int width, int height) {
   underline = std::max(scaled(-face_->underline_position, height, em), 1);
 }
 
+void ScaledFont::forgetGlyphs() {
+  for (const auto& [character, glyph] : glyphs_) picturesSize -= glyph.coverage.size();
+  glyphs_.clear();
+}
+
+/// The outline of a character that has one. Both kinds of edges share the one made for one-bit
+/// pictures, and so the widths.
+FT_GlyphSlot ScaledFont::load(char32_t character) {
+  if (!face_ || character < 32) return nullptr;
+  return FT_Load_Char(face_, character, FT_LOAD_TARGET_MONO) == 0 ? face_->glyph : nullptr;
+}
+
+int ScaledFont::advance(char32_t character) {
+  const auto [place, isNew] = advances_.try_emplace(character);
+  if (!isNew) return place->second;
+  if (const FT_GlyphSlot slot = load(character))
+    place->second = static_cast<int>((slot->advance.x + 32) >> 6);
+  return place->second;
+}
+
 const Glyph& ScaledFont::glyph(char32_t character) {
-  const auto [place, isNew] = glyphs_.try_emplace(character);
-  Glyph& glyph = place->second;
-  if (!isNew || !face_ || character < 32) return glyph;
-  // Both kinds of edges share the outline made for one-bit pictures, and so the widths.
-  if (FT_Load_Char(face_, character, FT_LOAD_TARGET_MONO) != 0) return glyph;
-  const FT_GlyphSlot slot = face_->glyph;
-  glyph.advance = static_cast<int>((slot->advance.x + 32) >> 6);
+  if (const auto known = glyphs_.find(character); known != glyphs_.end()) return known->second;
+  if (picturesSize > mostPictures) forgetGlyphs();
+  Glyph& glyph = glyphs_[character];
+  const FT_GlyphSlot slot = load(character);
+  if (!slot) return glyph;
   if (FT_Render_Glyph(slot, smooth_ ? FT_RENDER_MODE_NORMAL : FT_RENDER_MODE_MONO) != 0)
     return glyph;
   const FT_Bitmap& bitmap = slot->bitmap;
@@ -144,12 +168,13 @@ const Glyph& ScaledFont::glyph(char32_t character) {
     for (int x = 0; x < glyph.width; ++x)
       glyph.coverage.push_back(smooth_ ? row[x] : row[x / 8] >> (7 - x % 8) & 1 ? 255 : 0);
   }
+  picturesSize += glyph.coverage.size();
   return glyph;
 }
 
 int ScaledFont::widthOf(std::u32string_view text) {
   int width = 0;
-  for (const char32_t character : text) width += glyph(character).advance;
+  for (const char32_t character : text) width += advance(character);
   return width;
 }
 
@@ -163,11 +188,11 @@ ScaledFont& scaledFont(const LOGFONTA& font, double scaleX, double scaleY) {
     return static_cast<int>(std::lround(std::clamp(size * std::abs(by), -4000.0, 4000.0)));
   };
   const int height = scale(asked, scaleY);
-  const int width = scaleX == scaleY ? 0 : std::abs(scale(asked, scaleX));
+  const int width = scaleX == scaleY ? 0 : std::max(std::abs(scale(asked, scaleX)), 1);
   const bool smooth = font.lfQuality == ANTIALIASED_QUALITY;
   constexpr std::size_t kept = 64;
   Key key(file, width, height, smooth);
-  if (fonts.size() >= kept && !fonts.contains(key)) fonts.clear();
+  if (picturesSize > mostPictures || (fonts.size() >= kept && !fonts.contains(key))) fonts.clear();
   auto& found = fonts[std::move(key)];
   if (!found) found = std::make_unique<ScaledFont>(file, width, height, smooth);
   return *found;

@@ -9,6 +9,7 @@
 #include "platform/fonts.h"
 
 using FT_Face = struct FT_FaceRec_*;
+using FT_GlyphSlot = struct FT_GlyphSlotRec_*;
 
 namespace lumenfold::platform {
 
@@ -22,7 +23,6 @@ std::span<const FontFamily> fontFamilies();
 const FontFamily& familyOf(const char* faceName);
 
 struct Glyph {
-  int advance = 0;
   int left = 0, top = 0;  // of the picture, from the pen's place on the base line; upwards
   int width = 0, height = 0;
   std::vector<std::uint8_t> coverage;
@@ -35,7 +35,9 @@ class ScaledFont {
   ~ScaledFont();
   ScaledFont(const ScaledFont&) = delete;
 
-  /// Control characters take no room.
+  /// To the next character. Control characters take no room.
+  int advance(char32_t character);
+  /// Good until the next call.
   const Glyph& glyph(char32_t character);
   int widthOf(std::u32string_view text);
 
@@ -45,8 +47,11 @@ class ScaledFont {
 
  private:
   void measure(int width, int height);
+  FT_GlyphSlot load(char32_t character);
+  void forgetGlyphs();
   FT_Face face_ = nullptr;
   bool smooth_;
+  std::unordered_map<char32_t, int> advances_;
   std::unordered_map<char32_t, Glyph> glyphs_;
 };
 

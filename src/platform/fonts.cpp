@@ -154,7 +154,7 @@ void TextFont::draw(std::u32string_view text, std::int32_t x, std::int32_t y) {
     if (glyph.width > 0)
       paintMask(canvas.raster, canvas.clip, left + glyph.left, base - glyph.top, glyph.width,
                 glyph.height, glyph.coverage.data(), color);
-    left += glyph.advance;
+    left += font_.advance(character);
   }
 }
 

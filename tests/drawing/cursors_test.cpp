@@ -44,6 +44,12 @@ TEST(Cursors, AreMadeAnewOnlyWhenTheyChangeOrTheMouseHasMoved) {
   SetCursorImage(&sample);
   EXPECT_NE(platform::GetCursor(), first);
 
+  CursorImage shifted = sample;
+  shifted.hotSpot.h = 5;
+  const platform::HCURSOR second = platform::GetCursor();
+  SetCursorImage(&shifted);
+  EXPECT_NE(platform::GetCursor(), second);
+
   ColorCursor cursor{.oneBitCursor = {.image = {1}, .mask = {1}}};
   ColorCursor* record = &cursor;
   const platform::HCURSOR before = platform::GetCursor();

@@ -318,14 +318,18 @@ TEST_F(Display, TakesTheModeOfAFullScreenMovie) {
   EXPECT_EQ(setFullScreenMode(&width, &height, &format), noError);
   EXPECT_EQ(desktop::mode().width, 640);
   EXPECT_EQ((*GetMainScreenDevice())->rect, (Rectangle{0, 0, 480, 640}));
+  SetDirectDrawObject(nullptr);  // the client is done with it: the library makes its own again
+  width = 800;
+  EXPECT_EQ(setFullScreenMode(&width, &height, &format), noError);
+  EXPECT_EQ(desktop::mode().width, 800);
 
   desktop::setDirectAccess(false, false);
   ASSERT_EQ(restart(), 0);
   void* object = nullptr;
   EXPECT_EQ(GetDirectDrawObject(&object), noDirectDrawError);
-  width = 800;
+  width = 640;
   EXPECT_EQ(setFullScreenMode(&width, &height, &format), memoryFullError);
-  EXPECT_EQ(width, 640);
+  EXPECT_EQ(width, 800);
 }
 
 // ---- A client's surface ------------------------------------------------------------------------

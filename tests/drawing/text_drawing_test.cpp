@@ -9,6 +9,8 @@
 #include <vector>
 
 #include "drawing/fonts.h"
+#include "drawing/screen_access.h"
+#include "frame/hooks.h"
 #include "frame/operations.h"
 #include "platform/desktop.h"
 #include "platform/gdi.h"
@@ -273,7 +275,18 @@ TEST_F(TextDrawing, ShowsInAWindowAsFarAsThatIsSeen) {
   port.portRect = {0, 0, height, width};
   MovePenTo(pen.h, pen.v);
   SetPortTextSize(12);
+  // The window has just come into view, and the client holds the screen.
+  SetRegionEmpty(port.visibleRegion);
+  hooks::noticeWindowChange = [](DrawingPort* changed) {
+    SetRegionToRect(changed->visibleRegion, &changed->portRect);
+    return windowUncoveredNotice;
+  };
   DrawStringNative(sample);
+  hooks::noticeWindowChange = nullptr;
+  BeginScreenAccess(&port);
+  DrawStringNative(sample);
+  EXPECT_EQ((*(*GetMainScreenDevice())->access)->lockCount, 0);  // the window system draws unlocked
+  EndScreenAccess(&port);
   const std::vector<bool> ink = nativeInk(fontOf("System", -14), sample.view());
   const desktop::Image seen = desktop::picture();
   int wrong = 0;
@@ -304,6 +317,10 @@ TEST_F(TextDrawing, GrowsWithItsScale) {
   GetPortFontMetrics(&unscaled);
   EXPECT_EQ(info.ascent, 2 * unscaled.ascent);
   EXPECT_EQ(info.descent, 2 * unscaled.descent);
+
+  MovePenTo(pen.h, pen.v);
+  StandardTextProc(3, "jig", {1, 1}, {1, 100});  // to less than a pixel for each letter
+  EXPECT_LE(world->penLocation.h - pen.h, 3);
 }
 
 TEST_F(TextDrawing, IsRecordedPieceByPieceWhereEachBegins) {
