@@ -292,6 +292,25 @@ TEST_F(Display, IsFoundAgainWhenItHasChanged) {
   }
 }
 
+TEST_F(Display, StaysWhereItIsWithinAnAccess) {
+  ASSERT_NO_FATAL_FAILURE(restart({.width = 100, .height = 50}, accessFlag::directDraw));
+  DrawingPort* const port = GetCurrentPort(nullptr);
+  const auto width = [] { return (*GetMainScreenDevice())->rect.right; };
+  desktop::setMode({.width = 200, .height = 50});
+  hooks::updateVisibleRegions = [] {  // it changes again at once
+    hooks::updateVisibleRegions = nullptr;
+    desktop::setMode({.width = 300, .height = 50});
+  };
+  for (int i = 0; i < 2; ++i) {  // whoever began first has the address that the pixels had then
+    EXPECT_EQ(BeginScreenAccess(port), surfaceLostError);
+    EXPECT_EQ(width(), 200);
+  }
+  EndScreenAccess(port);
+  EndScreenAccess(port);
+  CycleScreenAccess(port);
+  EXPECT_EQ(width(), 300);
+}
+
 TEST_F(Display, SurvivesTheScreenSaver) {
   ASSERT_NO_FATAL_FAILURE(restart({}, accessFlag::directDraw));
   void *before = nullptr, *after = nullptr;
