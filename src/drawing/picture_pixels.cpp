@@ -167,7 +167,7 @@ std::vector<std::uint8_t> storedPixelPattern(PixelPattern** pattern) {
   std::vector<std::uint8_t> bytes;
   append(bytes, (*pattern)->type);
   const BitPattern8& bits = (*pattern)->oneBitPattern;
-  bytes.insert(bytes.end(), std::begin(bits.rows), std::end(bits.rows));
+  for (const std::uint8_t row : bits.rows) append(bytes, row);
   PixelMap map = **(*pattern)->map;
   if ((*pattern)->type == oneColor) {
     const RGBTriple color = (*map.colorTable)->entries[4].color;

@@ -206,6 +206,13 @@ TEST(PenLines, HoldWithTallPensAndFlatSlopes) {
   };
   EXPECT_TRUE(
       follows(Drawn({0, 0, 45, 1010}, draw), [&](Point p) { return isUnderPen(a, b, pen, p); }));
+
+  const Draw drawBeyondThePlane = [] {
+    SetPenSize(1, INT16_MAX);
+    drawLine({2, 3}, {2, 9});
+  };
+  const Drawn column(canvas, drawBeyondThePlane);
+  EXPECT_EQ(column.spansOf(canvas.bottom - 1), (std::vector<ColumnSpan>{{3, 10}}));
 }
 
 TEST(PenLines, AndFramesAskTheFamiliesOnlyForWhatIsNotPlain) {
