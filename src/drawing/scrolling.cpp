@@ -8,6 +8,7 @@
 #include "drawing/rectangles.h"
 #include "drawing/region_lines.h"
 #include "drawing/region_sets.h"
+#include "drawing/screen_access.h"
 #include "drawing/work_region.h"
 #include "frame/operations.h"
 
@@ -59,6 +60,7 @@ void scrollRectangle(DrawingPort& port, const Rectangle* given, std::int16_t dh,
     return;
   }
   const Rectangle rect = *given;
+  const ScreenAccessScope access;  // the visible region is up to date from here on
   const WorkRegion visible, moved;
   if (!visible || !moved) return;
   using enum RegionOperation;

@@ -292,6 +292,20 @@ TEST_F(Display, IsFoundAgainWhenItHasChanged) {
   }
 }
 
+TEST_F(Display, ScrollsWhatShowsNow) {
+  ASSERT_NO_FATAL_FAILURE(restart({.width = 100, .height = 50}, accessFlag::directDraw));
+  static constexpr Rectangle all{0, 0, 50, 100}, leftHalf{0, 0, 50, 50};
+  hooks::noticeWindowChange = [](DrawingPort* port) {  // another window has covered the rest
+    SetRegionToRect(port->visibleRegion, &leftHalf);
+    return windowUncoveredNotice;
+  };
+  ScanRegion** update = NewEmptyRegion();
+  ScrollRectangle(&all, 0, 10, update);
+  hooks::noticeWindowChange = nullptr;
+  EXPECT_EQ((*update)->box, (Rectangle{0, 0, 10, 50}));
+  DisposeRegionHandle(update);
+}
+
 TEST_F(Display, StaysWhereItIsWithinAnAccess) {
   ASSERT_NO_FATAL_FAILURE(restart({.width = 100, .height = 50}, accessFlag::directDraw));
   DrawingPort* const port = GetCurrentPort(nullptr);
