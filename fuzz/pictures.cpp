@@ -1,6 +1,6 @@
-// Pictures of somebody else's making, played into ports of several depths and into a picture that
-// is recorded meanwhile. The port is afterwards as it was. Players don't look at a picture's size
-// word: it chooses the port here.
+// Pictures of somebody else's making, played into ports of several depths, at usual and at the
+// largest size, and into a picture that is recorded meanwhile. The port is afterwards as it was.
+// Players don't look at a picture's size word: it chooses the port and the size here.
 
 #include <lumenfold/lumenfold.h>
 
@@ -9,7 +9,7 @@
 
 using namespace lumenfold;
 
-static constexpr Rectangle canvas{-3, -5, 37, 60}, destination{0, 0, 30, 50};
+static constexpr Rectangle canvas{-3, -5, 37, 60};
 
 static DrawingPort* newWorld(FourCharacterCode format) {
   DrawingPort* port = nullptr;
@@ -36,6 +36,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   const Handle picture = AllocateHandle(static_cast<std::int32_t>(size));
   std::memcpy(*picture, data, size);
   const bool record = data[1] & 4;
+  const Rectangle destination = data[1] & 8 ? wideOpenRectangle : Rectangle{0, 0, 30, 50};
   const Handle copy = record ? asHandle(BeginPictureRecording(&destination)) : nullptr;
   DrawingPort before;
   std::memcpy(static_cast<void*>(&before), port, sizeof before);

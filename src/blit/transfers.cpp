@@ -26,9 +26,8 @@ void copy(const TransferRequest& request) {
 // ---- Through the port's bits procedure ---------------------------------------------------------
 
 void callBitsProcedure(const TransferRequest& r, const BitmapRecord* source, std::int32_t mode) {
-  proceduresOf(*currentPort())
-      .bits(source, &r.sourceRect, &r.destinationRect, static_cast<std::int16_t>(mode),
-            r.regions[0]);
+  procedureOf<&DrawingProcRecord::bits> (*currentPort())(
+      source, &r.sourceRect, &r.destinationRect, static_cast<std::int16_t>(mode), r.regions[0]);
 }
 
 /// Procedures of one-bit ports that clients replaced know bitmaps only.
@@ -69,7 +68,7 @@ bool transferThroughPort(const TransferRequest& request) {
   } else {
     static_cast<BitmapRecord&>(source) = given;
   }
-  const bool replaced = proceduresOf(*port).bits != DefaultBitsProc;
+  const bool replaced = procedureOf<&DrawingProcRecord::bits>(*port) != DefaultBitsProc;
   if (replaced && isPixelMap(source) && !port->isColor()) {
     callOneBitProcedure(request, source);
   } else {
@@ -170,6 +169,7 @@ bool recordCopy(const BitmapRecord* source, const Rectangle& from, const Rectang
 void defaultBitsProc(const BitmapRecord* source, const Rectangle* from, const Rectangle* to,
                      std::int16_t mode, ScanRegion** mask) {
   if (isMissingBitmap(source)) return setDrawingError(parameterError);
+  if (isEmpty(*from)) return;
   DrawingPort* const port = currentPort();
   const ScreenAccessScope access(isOnScreen(source) || isOnScreen(&port->bitmap));
   if (recordChangedPortState() && !recordCopy(source, *from, *to, mode, mask)) return;

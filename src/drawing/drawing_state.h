@@ -30,9 +30,12 @@ DrawingState& drawingState();
 /// The standard patterns, the random seed, the wide-open region.
 inline DrawingGlobals& drawingGlobals() { return *drawingState().globals; }
 
-/// The procedures that a port draws through.
-inline const DrawingProcRecord& proceduresOf(const DrawingPort& port) {
-  return port.procedures ? *port.procedures : drawingState().procedures;
+/// The procedure that a port draws through; an empty place in a client's record stands for the
+/// standard one.
+template <auto Slot>
+auto procedureOf(const DrawingPort& port) {
+  const auto own = port.procedures ? port.procedures->*Slot : nullptr;
+  return own ? own : drawingState().procedures.*Slot;
 }
 
 inline ErrorCode drawingError() { return globals().drawingError; }

@@ -57,8 +57,9 @@ class PlaybackScope {
 bool PicturePlayer::preparePort() {
   recordedClip_ = NewEmptyRegion();
   clip_ = NewEmptyRegion();
-  if (port_.isColor()) copyHandleContents(saved_.color.extras, &extras_);
-  if (!recordedClip_ || !clip_ || (port_.isColor() && !extras_)) {
+  const ErrorCode copied =
+      port_.isColor() ? copyHandleContents(saved_.color.extras, &extras_) : noError;
+  if (!recordedClip_ || !clip_ || copied != noError) {
     setDrawingError(memoryFullError);
     return false;
   }
@@ -83,6 +84,8 @@ bool PicturePlayer::preparePort() {
   setPatternField(port_, PatternField::pen, drawingGlobals().black);
   setPatternField(port_, PatternField::back, drawingGlobals().white);
   setPatternField(port_, PatternField::fill, drawingGlobals().black);
+  for (const auto field : patternFields)
+    if (port_.isColor() && !(port_.*field)) setDrawingError(memoryFullError);
   return !failed();
 }
 
@@ -244,8 +247,8 @@ void PicturePlayer::setColor(std::uint16_t opcode) {
 
 void PicturePlayer::applyClip() {
   CopyRegion(recordedClip_, clip_);
-  MapRegionBetweenRects(clip_, &frame_, &destination_);
-  IntersectRegions(clip_, saved_.clipRegion, clip_);
+  if (!failed()) MapRegionBetweenRects(clip_, &frame_, &destination_);
+  if (!failed()) IntersectRegions(clip_, saved_.clipRegion, clip_);
 }
 
 void PicturePlayer::setClip() {
@@ -277,7 +280,7 @@ void PicturePlayer::drawLine(std::uint16_t opcode) {
     lineEnd_ = readPicture<PointVH>();
   }
   port_.penLocation = mapped(start);
-  if (!failed()) procedures().line(mapped(lineEnd_));
+  if (!failed()) callPort<&DrawingProcRecord::line>(mapped(lineEnd_));
 }
 
 void PicturePlayer::drawRectangular(std::uint16_t opcode) {
@@ -292,10 +295,11 @@ void PicturePlayer::drawRectangular(std::uint16_t opcode) {
   const auto verb = static_cast<std::uint8_t>(opcode & 7);
   if (failed() || verb > fillShape) return;
   const Rectangle rect = mapped(lastRect_);
-  if (shape == 3) procedures().rectangle(verb, &rect);
-  if (shape == 4) procedures().roundRectangle(verb, &rect, ovalSize_.h, ovalSize_.v);
-  if (shape == 5) procedures().oval(verb, &rect);
-  if (shape == 6) procedures().arc(verb, &rect, start, arc);
+  if (shape == 3) callPort<&DrawingProcRecord::rectangle>(verb, &rect);
+  if (shape == 4)
+    callPort<&DrawingProcRecord::roundRectangle>(verb, &rect, ovalSize_.h, ovalSize_.v);
+  if (shape == 5) callPort<&DrawingProcRecord::oval>(verb, &rect);
+  if (shape == 6) callPort<&DrawingProcRecord::arc>(verb, &rect, start, arc);
 }
 
 void PicturePlayer::drawPolygon(std::uint16_t opcode) {
@@ -303,7 +307,7 @@ void PicturePlayer::drawPolygon(std::uint16_t opcode) {
   if (!polygon) return;
   MapPolygonBetweenRects(polygon, &frame_, &destination_);
   const auto verb = static_cast<std::uint8_t>(opcode & 7);
-  if (verb <= fillShape) procedures().polygon(verb, polygon);
+  if (verb <= fillShape) callPort<&DrawingProcRecord::polygon>(verb, polygon);
   DestroyHandle(asHandle(polygon));
 }
 
@@ -312,7 +316,7 @@ void PicturePlayer::drawRegion(std::uint16_t opcode) {
   if (!region) return;
   MapRegionBetweenRects(region, &frame_, &destination_);
   const auto verb = static_cast<std::uint8_t>(opcode & 7);
-  if (!failed() && verb <= fillShape) procedures().region(verb, region);
+  if (!failed() && verb <= fillShape) callPort<&DrawingProcRecord::region>(verb, region);
   DestroyHandle(asHandle(region));
 }
 
@@ -340,10 +344,13 @@ void PicturePlayer::readFontName() {
 
 /// A 16.16 coordinate in the destination.
 static FixedPoint mapFixed(FixedPoint c, int from, int fromSize, int to, int toSize) {
-  if (fromSize == 0) return c;
+  if (fromSize <= 0) return c;
   const std::int64_t distance = std::int64_t{c} - from * std::int64_t{fixedOne};
   const std::int64_t ratio = toSize * std::int64_t{fixedOne} / fromSize;
-  const std::int64_t scaled = (std::abs(distance) * ratio + 0x8000) >> 16;
+  // Both have up to 32 bits.
+  const std::uint64_t product =
+      static_cast<std::uint64_t>(std::abs(distance)) * static_cast<std::uint64_t>(ratio);
+  const auto scaled = static_cast<std::int64_t>((product + 0x8000) >> 16);
   return static_cast<FixedPoint>(to * std::int64_t{fixedOne} + (distance < 0 ? -scaled : scaled));
 }
 
@@ -357,6 +364,7 @@ void PicturePlayer::passText(std::uint16_t opcode) {
   if (opcode & 1) advance(at.h);
   if (opcode == 0x2A || opcode == 0x2B) advance(at.v);
   skipPictureData(readPicture<std::uint8_t>());
+  globals().highlightModeFlags |= highlightUsedUp;  // as drawn text does
   if (version_ == 1 || !port_.isColor()) {
     port_.penLocation = mapped(at);
     return;
@@ -374,7 +382,7 @@ void PicturePlayer::passText(std::uint16_t opcode) {
 void PicturePlayer::passComment(bool hasData) {
   const auto kind = readPicture<std::int16_t>();
   if (!hasData) {
-    if (!failed()) procedures().pictureComment(kind, 0, nullptr);
+    if (!failed()) callPort<&DrawingProcRecord::pictureComment>(kind, 0, nullptr);
     return;
   }
   const auto size = readPicture<std::uint16_t>();
@@ -387,14 +395,16 @@ void PicturePlayer::passComment(bool hasData) {
     const LockedHandle locked(data);
     readPictureData(*data, size);
   }
-  if (!failed()) procedures().pictureComment(kind, static_cast<std::int16_t>(size), data);
+  if (!failed())
+    callPort<&DrawingProcRecord::pictureComment>(kind, static_cast<std::int16_t>(size), data);
   DestroyHandle(data);
 }
 
 void PicturePlayer::passOpcode(std::uint16_t opcode) {
-  const DrawingProcRecord* const own = port_.isColor() ? port_.procedures : nullptr;
-  const auto& record =
-      own ? *static_cast<const ColorDrawingProcRecord*>(own) : drawingState().procedures;
+  const auto* const own =
+      port_.isColor() ? static_cast<const ColorDrawingProcRecord*>(port_.procedures) : nullptr;
+  const ColorDrawingProcRecord& record =
+      own && own->pictureOpcode ? *own : drawingState().procedures;
   record.pictureOpcode(&frame_, &destination_, opcode, version_);
 }
 

@@ -64,7 +64,10 @@ class PicturePlayer {
     ScalePoint(&size, &frame_, &destination_);
     return size;
   }
-  const DrawingProcRecord& procedures() const { return proceduresOf(port_); }
+  template <auto Procedure, typename... Arguments>
+  void callPort(Arguments... arguments) const {
+    procedureOf<Procedure>(port_)(arguments...);
+  }
 
   DrawingPort& port_;
   const DrawingPort saved_ = port_;

@@ -14,7 +14,7 @@ namespace lumenfold {
 
 void readPictureData(void* destination, std::int32_t count) {
   constexpr std::int32_t largestPiece = 16384;
-  const auto get = proceduresOf(*currentPort()).getPictureData;
+  const auto get = procedureOf<&DrawingProcRecord::getPictureData>(*currentPort());
   auto* to = static_cast<std::uint8_t*>(destination);
   while (count > 0 && drawingError() == noError) {
     const std::int32_t piece = std::min(count, largestPiece);

@@ -177,7 +177,8 @@ void disposePicture(RecordedPicture** picture) {
 }
 
 void recordPictureComment(std::int16_t kind, std::int16_t size, Handle data) {
-  if (const DrawingPort* port = currentPort()) proceduresOf(*port).pictureComment(kind, size, data);
+  if (const DrawingPort* port = currentPort())
+    procedureOf<&DrawingProcRecord::pictureComment> (*port)(kind, size, data);
 }
 
 constexpr Implementation operations[] = {
@@ -198,7 +199,7 @@ const OperationList pictureRecordingOperations{operations};
 void writePictureBytes(std::span<const std::uint8_t> bytes) {
   constexpr std::size_t largestPiece = 16384;  // counts are signed 16-bit numbers
   if (!openRecorder()) return;
-  const auto put = proceduresOf(*currentPort()).putPictureData;
+  const auto put = procedureOf<&DrawingProcRecord::putPictureData>(*currentPort());
   while (!bytes.empty() && drawingError() == noError) {
     const std::size_t count = std::min(bytes.size(), largestPiece);
     put(bytes.data(), static_cast<std::int16_t>(count));

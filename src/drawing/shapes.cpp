@@ -9,13 +9,10 @@
 namespace lumenfold {
 namespace {
 
-/// Calls the port's procedure; an empty place in a client's record stands for the standard one.
 template <auto Slot, typename... Arguments>
 void drawThrough(const DrawingPort& port, Arguments... arguments) {
   const ScreenAccessScope access;
-  const auto own = proceduresOf(port).*Slot;
-  const auto procedure = own ? own : drawingState().procedures.*Slot;
-  procedure(arguments...);
+  procedureOf<Slot>(port)(arguments...);
 }
 
 /// The operations of one shape; what describes it follows the verb in the procedure's arguments.

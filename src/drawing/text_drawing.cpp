@@ -143,7 +143,8 @@ void standardTextProc(std::int16_t count, const void* text, PointVH numerator,
 void drawThroughPort(const char* text, std::size_t count) {
   const DrawingPort* port = currentPort();
   const auto limited = static_cast<std::int16_t>(std::min<std::size_t>(count, 0x7FFF));
-  if (port && limited > 0) proceduresOf(*port).text(limited, text, {1, 1}, {1, 1});
+  if (port && limited > 0)
+    procedureOf<&DrawingProcRecord::text> (*port)(limited, text, {1, 1}, {1, 1});
 }
 
 void drawCharacter(char character) { drawThroughPort(&character, 1); }

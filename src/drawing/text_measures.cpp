@@ -89,7 +89,7 @@ std::int16_t measureTextSpan(const void* text, std::int16_t first, std::int16_t 
   if (count < 1 || !port) return 0;
   PointVH numerator{1, 1}, denominator{1, 1};
   FontInfo info{};
-  const std::int64_t width = proceduresOf(*port).measureText(
+  const std::int64_t width = procedureOf<&DrawingProcRecord::measureText>(*port)(
       count, static_cast<const char*>(text) + first, &numerator, &denominator, &info);
   // The procedure may say that the port's text is scaled.
   if (numerator.h == denominator.h || denominator.h == 0) return limited(width);

@@ -113,7 +113,7 @@ bool drawsPlainly(const DrawingPort& port) {
       port.isColor() ? port.foregroundColor == black && port.backgroundColor == white
                      : port.foregroundValue == blackColor && port.backgroundValue == whiteColor;
   return blackOnWhite && port.penVisibility >= 0 && !port.pictureRecording &&
-         (!proceduresOf(port).bits || proceduresOf(port).bits == DefaultBitsProc) &&
+         procedureOf<&DrawingProcRecord::bits>(port) == DefaultBitsProc &&
          !hasColorSearch(currentDevice());
 }
 

@@ -198,6 +198,30 @@ TEST(DamagedPictures, EndWithAnErrorAndLeaveThePortAlone) {
   }
 }
 
+TEST(PictureProcedures, AreTheStandardOnesWhereARecordIsEmpty) {
+  Canvas expected(32);
+  const auto draw = [] {
+    const Rectangle r{5, 5, 20, 30}, to{30, 5, 50, 60};
+    PaintOvalShape(&r);
+    const DrawingPort* const port = GetCurrentPort(nullptr);
+    TransferBits(&port->bitmap, &port->bitmap, &r, &to, sourceCopy, nullptr);
+    RecordPictureComment(1, 0, nullptr);
+  };
+  draw();
+  Canvas canvas(32);
+  ColorDrawingProcRecord procedures{};
+  canvas.port()->procedures = &procedures;
+  draw();
+  EXPECT_TRUE(canvas.pixels() == expected.pixels());
+  const Picture picture(draw);
+  EraseRectangle(&frame);
+  PlayPictureInRect(picture.handle, &frame);
+  EXPECT_EQ(GetDrawingError(), noError);
+  MovePenTo(100, 100);
+  DrawTextNative("a", 0, 1);
+  canvas.port()->procedures = nullptr;
+}
+
 TEST(PictureProcedures, GetWhatThePictureHolds) {
   static std::vector<int> seen;
   static RecordedPicture** inner;
