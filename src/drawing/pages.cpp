@@ -127,6 +127,7 @@ void closePageDocument(PagePort* page) {
   endPrinterDocument(printer);
   if (page) {
     ReleaseColorDrawingPort(&page->port);
+    DisposePicture(page->picture);  // of a page that was never closed
     DisposePointerBlock(page);
   }
   lastError = noError;
@@ -135,6 +136,7 @@ void closePageDocument(PagePort* page) {
 void openPage(PagePort* page, const Rectangle* given) {
   DrawingPort& port = page->port;
   SetCurrentPort(&port);
+  if (page->picture) return;  // the open page goes on
   if (given) (*page->record)->paper.pageRect = *given;
   const Rectangle rect =
       offset((*page->record)->paper.pageRect, port.portRect.left, port.portRect.top);
@@ -177,8 +179,12 @@ DrawingPort* renderPage(RecordedPicture** picture) {
 
 void closePage(PagePort* page) {
   if (!page->picture) return;
-  SetCurrentPort(&page->port);
+  DrawingPort& port = page->port;
+  SetCurrentPort(&port);
   EndPictureRecording();
+  // The next page moves the port by its rectangle again.
+  const Rectangle& pageRect = (*page->record)->paper.pageRect;
+  port.portRect = offset(port.portRect, -pageRect.left, -pageRect.top);
   RecordedPicture** const picture = std::exchange(page->picture, nullptr);
   DrawingPort* const world = renderPage(picture);
   DisposePicture(picture);
@@ -186,7 +192,7 @@ void closePage(PagePort* page) {
   const ErrorCode printed = printPort(printer, world);
   if (lastError == noError) lastError = printed;
   DisposeOffscreenWorld(world);
-  SetCurrentPort(&page->port);
+  SetCurrentPort(&port);
 }
 
 // ---- Questions ---------------------------------------------------------------------------------

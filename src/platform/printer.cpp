@@ -72,10 +72,11 @@ std::int32_t EndPage(HDC context) {
   // Pages of an earlier document of the same name stay.
   PrintJob& job = *dc->printJob;
   std::filesystem::path path;
+  std::error_code unreadable;  // the folder: then it can't be written either
   do {
     path = std::filesystem::path(job.printer.folder) /
            (job.document + "-" + std::to_string(++job.pages) + ".png");
-  } while (std::filesystem::exists(path));
+  } while (std::filesystem::exists(path, unreadable));
   return desktop::savePng(path.string(), imageOf(page->raster)) ? 1 : -1;
 }
 

@@ -83,6 +83,23 @@ TEST_F(Pages, ArePrintedAsLargeAsTheyFit) {
   EXPECT_EQ(printed.at(5, 210), 0xFFFFFFu);
 }
 
+TEST_F(Pages, StayInTheirPlace) {
+  ASSERT_TRUE(RunPrintDialog(record));
+  PagePort* const page = OpenPageDocument(record, 0, 0);
+  const Rectangle withMargin{50, 50, 350, 290}, corner{50, 50, 60, 60};
+  for (const char* name : {"Lumenfold-1.png", "Lumenfold-2.png"}) {
+    OpenPage(page, &withMargin);
+    PaintRectangle(&corner);
+    OpenPage(page, &withMargin);  // goes on with the page that is open
+    ClosePage(page);
+    const Png printed(folder.host(name).string());
+    EXPECT_EQ(printed.at(9, 9), 0u) << name;
+    EXPECT_EQ(printed.at(10, 10), 0xFFFFFFu) << name;
+  }
+  OpenPage(page, nullptr);
+  ClosePageDocument(page);  // with a page that nobody closed
+}
+
 TEST_F(Pages, SayThatThereIsNoPrinter) {
   PagePort* const page = OpenPageDocument(record, 0, 0);
   OpenPage(page, nullptr);
