@@ -2,6 +2,7 @@
 
 #include "drawing/ports.h"
 
+#include <lumenfold/pictures.h>
 #include <lumenfold/transfers.h>
 
 #include <algorithm>
@@ -33,6 +34,16 @@ void unlistPort(DrawingPort* port) {
   DrawingPort*& standard = globals().defaultPort;
   if (standard == port) standard = unsetForThread<DrawingPort>();
   replaceCurrentPortEverywhere(port, standard);
+}
+
+/// What a port that goes away has recorded stays the client's, as a whole picture.
+void finishPicture(DrawingPort* port) {
+  const auto& ports = drawingState().ports;
+  const bool isListed = std::find(ports.begin(), ports.end(), port) != ports.end();
+  if (!isListed || !port->pictureRecording) return;
+  const CurrentPortScope scope;
+  setThreadCurrentPort(port);
+  EndPictureRecording();
 }
 
 void setCommonDefaults(DrawingPort& port) {
@@ -92,6 +103,7 @@ void initializeDrawingPort(DrawingPort* port) {
 }
 
 void releaseDrawingPort(DrawingPort* port) {
+  finishPicture(port);
   disposeRegions(*port);
   unlistPort(port);
 }
@@ -158,6 +170,7 @@ void disposePixels(DrawingPort& port) {
 }
 
 void releaseColorDrawingPort(DrawingPort* port) {
+  finishPicture(port);
   unlistPort(port);
   disposeRegions(*port);
   if (!port->isColor()) return;
@@ -168,6 +181,7 @@ void releaseColorDrawingPort(DrawingPort* port) {
 void initializeColorDrawingPort(DrawingPort* port) {
   port->color = {.map = newClearedRecord<PixelMap>(), .version = colorPortVersion};
   port->penPixelPattern = port->backPixelPattern = port->fillPixelPattern = nullptr;
+  port->pictureRecording = nullptr;
   ErrorCode error = memoryFullError;
   if (makeRegions(*port) && port->color.map) {
     listPort(port);

@@ -183,16 +183,21 @@ void recordTextLocation(PictureRecorder& recorder, PointVH pen) {
 
 bool recordChangedPortState() {
   PictureRecorder* const recorder = openRecorder();
-  if (!recorder) return false;
+  if (!recorder || recorder->length == 0) return false;
   const DrawingPort& port = *currentPort();
   constexpr std::int16_t hiddenByPicture = -1;
   if (port.penVisibility < hiddenByPicture) return false;
+  setDrawingError(noError);  // not every operation starts with a clear result, but writing does
   if (port.isColor() && port.color.extras) recordColorExtras(*recorder, **port.color.extras);
-  if (!(globals().highlightModeFlags & highlightUsedUp)) recordPictureOpcode(0x1C);
+  if (!(globals().highlightModeFlags & highlightUsedUp)) {
+    recordPictureOpcode(0x1C);
+    // One operation uses it up. While the pen shows, that is for the drawing to say.
+    if (port.penVisibility < 0) globals().highlightModeFlags |= highlightUsedUp;
+  }
   recordColors(*recorder, port);
   recordOrigin(*recorder, {port.portRect.top, port.portRect.left});
   recordClip(*recorder, port.clipRegion);
-  return true;
+  return drawingError() == noError;
 }
 
 void writePictureRegion(ScanRegion** region) { writeWords(asHandle(region), (*region)->size); }

@@ -7,6 +7,7 @@
 #include <random>
 #include <string>
 
+#include "frame/globals.h"
 #include "support/picture_walker.h"
 
 using namespace lumenfold;
@@ -131,6 +132,22 @@ void copies() {
   DisposeRegionHandle(region);
 }
 
+/// Each request is for one operation.
+void highlights() {
+  const Rectangle a{3, 5, 30, 44}, b{20, 30, 55, 70};
+  const auto request = [] {
+    globals().highlightModeFlags &= static_cast<std::uint8_t>(~highlightUsedUp);
+  };
+  PaintRectangle(&a);
+  request();
+  InvertRectangle(&a);
+  InvertOvalShape(&b);
+  request();
+  MovePenTo(500, 500);
+  DrawTextNative("x", 0, 1);
+  InvertRectangle(&b);
+}
+
 void clippedAndMoved() {
   const Rectangle clip{10, 10, 50, 60}, everything{-100, -100, 200, 200};
   const BitPattern8 stripes{{0xC0, 0x60, 0x30, 0x18, 0x0C, 0x06, 0x03, 0x81}};
@@ -215,6 +232,35 @@ TEST(PictureRecording, KeepsTextInPieces) {
   EXPECT_EQ(all, "Helloagain" + text);
 }
 
+TEST(PictureRecording, GoesOnAfterErrorsOfOtherCalls) {
+  Canvas canvas(32);
+  const RGBTriple red{0xFFFF, 0, 0};
+  const Picture picture([&] {
+    SetForegroundRGB(&red);
+    TransferBits(nullptr, &canvas.port()->bitmap, &frame, &frame, sourceCopy, nullptr);
+    EXPECT_NE(GetDrawingError(), noError);
+    DrawTextNative("text", 0, 4);
+    const Rectangle nothing{5, 5, 5, 9};
+    TransferBits(&canvas.port()->bitmap, &canvas.port()->bitmap, &nothing, &frame, sourceCopy,
+                 nullptr);
+    EXPECT_EQ(GetDrawingError(), noError);
+  });
+  const std::vector<unsigned> opcodes = opcodesOf(picture);
+  EXPECT_EQ(std::ranges::count(opcodes, 0x1Au), 1);
+  EXPECT_EQ(std::ranges::count(opcodes, 0x29u), 1);
+}
+
+TEST(PictureRecording, EndsWithItsPort) {
+  DrawingPort port;
+  DrawingPort* const before = GetCurrentPort(nullptr);
+  InitializeColorDrawingPort(&port);
+  const Picture picture(BeginPictureRecording(&frame));
+  PaintRectangle(&frame);
+  ReleaseColorDrawingPort(&port);
+  EXPECT_EQ(opcodesOf(picture).back(), 0xFFu);
+  SetCurrentPort(before);
+}
+
 TEST(PictureRecording, KeepsCopiesAsDirectColors) {
   Canvas canvas(8);
   Canvas source(16);
@@ -260,6 +306,7 @@ TEST_P(PicturePlaying, DrawsTheSamePixels) {
   if (GetParam() == 0) return;
   compare({"colours", colors});
   compare({"copies", copies});
+  compare({"highlights", highlights});
   compare({"indexed pattern", pixelPattern<8>});
   compare({"direct pattern", pixelPattern<32>});
 }
