@@ -144,6 +144,7 @@ ErrorCode chooseMode(GraphicsDevice** device, std::int32_t mode) {
 ErrorCode initGraphicsDevice(std::int16_t reference, std::int32_t mode, GraphicsDevice** device) {
   const LockedHandle lockedDevice(asHandle(device)), lockedMap(asHandle((*device)->map));
   const CurrentDeviceScope during(device);
+  const AccessMutexScope alone(**(*device)->access);  // whoever draws now has the pixels' address
   const void* oldBase = mapOf(device).base;
   (*device)->reference = reference;
   if (mode != noMode) {

@@ -77,17 +77,13 @@ ErrorCode useClientDirectDrawSurface(void* surface, std::uint32_t given) {
   if (!(given & surfaceNeedsNoLock)) flags |= accessFlag::bracketed;
   if (given & surfaceKeepsVisibleRegion) flags |= accessFlag::keepsVisibleRegion;
   ScreenAccessRecord& access = **(*globals().mainDevice)->access;
-  takeAccessMutex(access);
-  closeSurfaceForWindowSystem(access);
-  access.lockCount = 0;
-  access.surface = nullptr;
+  const AccessMutexScope alone(access);
   setClientSurface(surface, flags);
   const auto onlyGdi = std::exchange(drawThroughGdiOnly, std::int16_t{0});
   reopenMainScreen();
   drawThroughGdiOnly = onlyGdi;
   const bool used = access.flags & accessFlag::directDraw;
   if (!used) setClientSurface(nullptr, 0);
-  access.drawing.give();
   return used ? noError : memoryFullError;
 }
 
@@ -102,6 +98,7 @@ bool prefersPlainOffscreenPixels() { return plainOffscreenPixels; }
 
 ErrorCode describeScreen(GraphicsDevice** device) {
   ScreenAccessRecord& access = **(*device)->access;
+  closeSurface(access);
   access.surface = chooseSurface();
   const ScreenSurface& screen = *access.surface;
   if (screen.format == 0) return depthError;

@@ -42,7 +42,12 @@ static void unlockSurface(ScreenAccessRecord& access) {
   access.lockCount = 0;
 }
 
-void takeAccessMutex(ScreenAccessRecord& access) {
+void closeSurface(ScreenAccessRecord& access) {
+  unlockSurface(access);
+  access.surface = nullptr;
+}
+
+static void takeAccessMutex(ScreenAccessRecord& access) {
   while (!access.drawing.tryTake()) {
     if (libraryLockDepth() > 0) {
       yieldLibraryLock();  // the other thread may need it to come to its end of access
@@ -51,6 +56,10 @@ void takeAccessMutex(ScreenAccessRecord& access) {
     }
   }
   if (access.drawing.levels() == 1) unlockSurface(access);  // left open by a thread that has ended
+}
+
+AccessMutexScope::AccessMutexScope(ScreenAccessRecord& access) : mutex_(access.drawing) {
+  takeAccessMutex(access);
 }
 
 // ---- Begin and end -----------------------------------------------------------------------------
@@ -68,7 +77,7 @@ bool screenSaverRuns() {
 }
 
 void closeMainSurface() {
-  (*(*globals().mainDevice)->access)->surface = nullptr;
+  closeSurface(**(*globals().mainDevice)->access);
   setClientSurface(nullptr, 0);
 }
 

@@ -51,10 +51,22 @@ void closeSurfaceForWindowSystem(ScreenAccessRecord& access);
 /// of no device are always reachable.
 bool isReachable(GraphicsDevice** device);
 
-/// Finds the way to the main screen anew; the caller holds its access mutex.
+/// Gives back the surface of a device that is to have another.
+void closeSurface(ScreenAccessRecord& access);
+
+/// Finds the way to the main screen anew.
 void reopenMainScreen();
-/// Waits for the mutex while others work.
-void takeAccessMutex(ScreenAccessRecord& access);
+
+/// Keeps all other threads from a device's pixels. Others work while it waits for them.
+class AccessMutexScope {
+ public:
+  explicit AccessMutexScope(ScreenAccessRecord& access);
+  ~AccessMutexScope() { mutex_.give(); }
+  AccessMutexScope(const AccessMutexScope&) = delete;
+
+ private:
+  AccessMutex& mutex_;
+};
 
 void startScreenAccess();
 void stopScreenAccess();

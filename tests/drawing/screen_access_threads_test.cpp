@@ -42,6 +42,31 @@ TEST(ScreenAccess, EndsWithItsThread) {
   EXPECT_EQ(EndScreenAccess(port), noError);
 }
 
+TEST(ScreenAccess, KeepsTheScreenWhereItIs) {
+  namespace desktop = platform::desktop;
+  DrawingPort* const port = GetCurrentPort(nullptr);
+  const desktop::Mode before = desktop::mode();
+  EXPECT_EQ(BeginScreenAccess(port), noError);
+  std::uint8_t* const pixels = (*port->color.map)->base;
+  std::atomic<bool> changed = false;
+  std::thread other([&] {
+    desktop::setMode({.width = 200, .height = 100, .bitsPerPixel = 16});
+    changed = true;
+    InitGraphicsDevice(0, 130, GetMainScreenDevice());
+  });
+  for (int i = 0; i < 200 || !changed; ++i) {
+    NewColorSeed();  // lets the other thread in
+    std::this_thread::yield();
+    ASSERT_EQ((*port->color.map)->base, pixels);
+  }
+  pixels[1024 * 768] = 1;
+  EndScreenAccess(port);
+  other.join();
+  EXPECT_EQ((*GetMainScreenDevice())->rect, (Rectangle{0, 0, 100, 200}));
+  desktop::setMode(before);
+  CycleScreenAccess(port);
+}
+
 TEST(ScreenAccess, EndsWithAnException) {
   DrawingPort* const port = GetCurrentPort(nullptr);
   ScreenAccessRecord& access = **(*GetMainScreenDevice())->access;
