@@ -18,11 +18,8 @@ struct FileSpec {
 
   FileSpec() = default;
   explicit FileSpec(std::string_view path) { setPath(path); }
-  void setPath(std::string_view path) {
-    name[0] = static_cast<std::uint8_t>(path.size() < 255 ? path.size() : 255);
-    std::memcpy(name + 1, path.data(), name[0]);
-  }
-  std::string_view path() const { return {reinterpret_cast<const char*>(name + 1), name[0]}; }
+  void setPath(std::string_view path) { storeCounted(name, path); }
+  std::string_view path() const { return textOf(name); }
 };
 
 /// How a fork is opened.

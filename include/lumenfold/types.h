@@ -1,6 +1,7 @@
 // Plain types that every family of operations shares.
 #pragma once
 
+#include <algorithm>
 #include <compare>
 #include <cstddef>
 #include <cstdint>
@@ -41,18 +42,26 @@ consteval FourCharacterCode operator""_4cc(const char* text, std::size_t length)
 using CountedText = std::uint8_t*;
 using ConstCountedText = const std::uint8_t*;
 
-/// A counted text with its storage: `OpenResourceFile(CountedString("Titles"))`.
+inline std::string_view textOf(ConstCountedText text) {
+  return {reinterpret_cast<const char*>(text + 1), text[0]};
+}
+
+/// Cuts what is longer than 255 characters.
+inline void storeCounted(CountedText to, std::string_view text) {
+  const std::size_t length = std::min<std::size_t>(text.size(), 255);
+  std::copy_n(text.data(), length, to + 1);
+  to[0] = static_cast<std::uint8_t>(length);
+}
+
+/// A counted text with its storage: `OpenResourceFileByName(CountedString("Titles"))`.
 struct CountedString {
   std::uint8_t bytes[256] = {};
 
   CountedString() = default;
-  explicit CountedString(std::string_view text) {
-    bytes[0] = static_cast<std::uint8_t>(text.size() < 255 ? text.size() : 255);
-    std::memcpy(bytes + 1, text.data(), bytes[0]);
-  }
+  explicit CountedString(std::string_view text) { storeCounted(bytes, text); }
   operator CountedText() { return bytes; }
   operator ConstCountedText() const { return bytes; }
-  std::string_view view() const { return {reinterpret_cast<const char*>(bytes + 1), bytes[0]}; }
+  std::string_view view() const { return textOf(bytes); }
 };
 
 /// Signed 16.16 and signed 2.30 numbers.

@@ -5,8 +5,6 @@
 
 #include <string_view>
 
-#include "frame/text.h"
-
 namespace lumenfold {
 
 /// Fills the catalog form of a block from its name.

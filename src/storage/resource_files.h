@@ -6,7 +6,6 @@
 #include <span>
 #include <string_view>
 
-#include "frame/text.h"
 #include "storage/resource_map.h"
 
 namespace lumenfold {
