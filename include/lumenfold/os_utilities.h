@@ -1,7 +1,7 @@
 // Clocks, delays, dates, queues, timer tasks and service tasks.
 #pragma once
 
-#include <lumenfold/calls.h>
+#include <lumenfold/wide_math.h>
 
 namespace lumenfold {
 
@@ -12,6 +12,8 @@ inline constexpr Operation<0x0e, 5, std::uint32_t()> GetTickCount60;
 /// Waits so many ticks; answers the tick count at the end and stores it too, unless `end` is null.
 inline constexpr Operation<0x18, 17, std::uint32_t(std::int32_t ticks, std::uint32_t* end)>
     DelayTicks;
+/// Microseconds of the system clock; the low word is also answered.
+inline constexpr Operation<0x18, 36, std::uint32_t(Wide64* out)> GetMicrosecondCount64;
 
 /// A moment in local time.
 struct CalendarDate {
@@ -22,8 +24,10 @@ struct CalendarDate {
   std::int16_t dayOfWeek;  // 0 is Sunday
 };
 
-/// Seconds since 1 January 1904, local time. A date before 1970 or beyond 32 bits answers -1 and
-/// stores 0; the day of the week is not looked at.
+/// The present moment, in seconds since 1 January 1904, local time.
+inline constexpr Operation<0x18, 8, void(std::uint32_t* out)> GetLocalSecondsSince1904;
+/// The same of any date. One before 1970 or beyond 32 bits answers -1 and stores 0; the day of the
+/// week is not looked at.
 inline constexpr Operation<0x18, 12, std::uint32_t(const CalendarDate*, std::uint32_t* seconds)>
     DateToSeconds;
 /// Seconds that lie before 1970 read as its first moment.

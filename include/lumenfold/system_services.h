@@ -1,15 +1,11 @@
-// Small services of the desktop: beep, time of day, colour dialog, task bar, debugger.
+// Small services of the desktop: beep, colour dialog, task bar, debugger.
 #pragma once
 
-#include <lumenfold/wide_math.h>
+#include <lumenfold/calls.h>
 
 namespace lumenfold {
 
 inline constexpr Operation<0x25, 3, void(std::int16_t soundCode)> PlayAlertBeep;
-/// Microseconds of the system clock; the low word is also answered.
-inline constexpr Operation<0x18, 36, std::uint32_t(Wide64* out)> GetMicrosecondCount64;
-/// Local time.
-inline constexpr Operation<0x18, 8, void(std::uint32_t* out)> GetLocalSecondsSince1904;
 
 /// Stops in the debugger, if one is attached.
 inline constexpr Operation<0x1d, 33, void()> DebuggerBreakOperation;

@@ -7,6 +7,7 @@
 
 #include "frame/operations.h"
 #include "platform/clock.h"
+#include "platform/locale.h"
 
 namespace lumenfold {
 namespace {
@@ -24,6 +25,11 @@ std::uint32_t delayTicks(std::int32_t ticks, std::uint32_t* end) {
   }
   if (end) *end = now;
   return now;
+}
+
+std::uint32_t getMicrosecondCount64(Wide64* out) {
+  *out = toWide(std::int64_t{platform::timeGetTime()} * 1000);
+  return out->low;
 }
 
 // Both directions are plain calendar arithmetic: the seconds count local time already.
@@ -48,20 +54,37 @@ void secondsToDate(std::uint32_t count, CalendarDate* date) {
 }
 
 /// Fields beyond their range carry over: the 32nd of January is the 1st of February.
+sys_seconds momentOf(const CalendarDate& date) {
+  const year_month first = year{date.year} / January + months{date.month - 1};
+  return sys_days{first / 1} + days{date.day - 1} + hours{date.hour} + minutes{date.minute} +
+         seconds{date.second};
+}
+
 std::uint32_t dateToSeconds(const CalendarDate* date, std::uint32_t* result) {
   if (!date) return static_cast<std::uint32_t>(-1);
-  const year_month first = year{date->year} / January + months{date->month - 1};
-  const sys_seconds moment = sys_days{first / 1} + days{date->day - 1} + hours{date->hour} +
-                             minutes{date->minute} + seconds{date->second};
+  const sys_seconds moment = momentOf(*date);
   const auto count = (moment - epoch).count();
   const bool possible = moment >= firstMoment && count <= std::numeric_limits<std::uint32_t>::max();
   if (result) *result = possible ? static_cast<std::uint32_t>(count) : 0;
   return static_cast<std::uint32_t>(possible ? count : -1);
 }
 
+void getLocalSecondsSince1904(std::uint32_t* out) {
+  if (!out) return;
+  platform::SYSTEMTIME now;
+  platform::GetLocalTime(&now);
+  const auto field = [](std::uint16_t value) { return static_cast<std::int16_t>(value); };
+  const sys_seconds moment =
+      momentOf({field(now.wYear), field(now.wMonth), field(now.wDay), field(now.wHour),
+                field(now.wMinute), field(now.wSecond), field(now.wDayOfWeek)});
+  *out = static_cast<std::uint32_t>((moment - epoch).count());
+}
+
 constexpr Implementation operations[] = {
     implements<GetTickCount60, getTickCount60>(),
     implements<DelayTicks, delayTicks>(),
+    implements<GetMicrosecondCount64, getMicrosecondCount64>(),
+    implements<GetLocalSecondsSince1904, getLocalSecondsSince1904>(),
     implements<SecondsToDate, secondsToDate>(),
     implements<DateToSeconds, dateToSeconds>(),
 };

@@ -7,13 +7,11 @@
 #include <lumenfold/text_utilities.h>
 
 #include <algorithm>
-#include <chrono>
 #include <string>
 
 #include "frame/hooks.h"
 #include "frame/operations.h"
 #include "frame/text.h"
-#include "platform/locale.h"
 #include "platform/shell.h"
 #include "platform/system.h"
 
@@ -22,22 +20,6 @@ namespace {
 
 void playAlertBeep(std::int16_t soundCode) {
   platform::MessageBeep(static_cast<std::uint32_t>(soundCode));
-}
-
-std::uint32_t getMicrosecondCount64(Wide64* out) {
-  *out = toWide(std::int64_t{platform::timeGetTime()} * 1000);
-  return out->low;
-}
-
-void getLocalSecondsSince1904(std::uint32_t* out) {
-  using namespace std::chrono;
-  if (!out) return;
-  platform::SYSTEMTIME now;
-  platform::GetLocalTime(&now);
-  const sys_seconds moment = sys_days(year(now.wYear) / now.wMonth / now.wDay) + hours(now.wHour) +
-                             minutes(now.wMinute) + seconds(now.wSecond);
-  constexpr sys_seconds epoch = sys_days(year(1904) / January / 1);
-  *out = static_cast<std::uint32_t>((moment - epoch).count());
 }
 
 // ---- Debugger
@@ -105,8 +87,6 @@ std::string browserOf(std::string command) {
 
 constexpr Implementation operations[] = {
     implements<PlayAlertBeep, playAlertBeep>(),
-    implements<GetMicrosecondCount64, getMicrosecondCount64>(),
-    implements<GetLocalSecondsSince1904, getLocalSecondsSince1904>(),
     implements<DebuggerBreakOperation, platform::DebugBreak>(),
     implements<DebugMessageBreak, debugMessageBreak>(),
     implements<PickColor, pickColor>(),

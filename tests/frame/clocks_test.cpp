@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 
+#include <ctime>
+
 #include "platform/clock.h"
 
 using namespace lumenfold;
@@ -23,6 +25,21 @@ TEST(Clocks, DelaysLastTheirTicks) {
   EXPECT_GE(DelayTicks(30, &end), before + 30);
   EXPECT_LE(end, before + 31);
   EXPECT_EQ(end, GetTickCount60());
+}
+
+TEST(Clocks, CountLocalSecondsAndMicroseconds) {
+  const auto localNow = [] {
+    const std::time_t now = std::time(nullptr);
+    return now + localtime(&now)->tm_gmtoff + 2082844800;
+  };
+  const std::time_t before = localNow();
+  std::uint32_t seconds;
+  GetLocalSecondsSince1904(&seconds);
+  EXPECT_GE(seconds, before);
+  EXPECT_LE(seconds, localNow());
+  Wide64 microseconds;
+  EXPECT_EQ(GetMicrosecondCount64(&microseconds), microseconds.low);
+  EXPECT_EQ(toInteger(microseconds) % 1000, 0);
 }
 
 TEST(Dates, ConvertBothWays) {

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 
-#include <ctime>
 #include <string>
 #include <vector>
 
@@ -69,21 +68,6 @@ TEST_F(Shell, TheTaskBarMayBeAbsentOrHidden) {
   EXPECT_TRUE(ShowTaskBar(false));
   EXPECT_EQ(shell.taskBar, false);
   EXPECT_TRUE(TaskBarPresent());
-}
-
-TEST(SystemServices, ClocksCountLocalSecondsAndMicroseconds) {
-  const auto localNow = [] {
-    const std::time_t now = std::time(nullptr);
-    return now + localtime(&now)->tm_gmtoff + 2082844800;
-  };
-  const std::time_t before = localNow();
-  std::uint32_t seconds;
-  GetLocalSecondsSince1904(&seconds);
-  EXPECT_GE(seconds, before);
-  EXPECT_LE(seconds, localNow());
-  Wide64 microseconds;
-  EXPECT_EQ(GetMicrosecondCount64(&microseconds), microseconds.low);
-  EXPECT_EQ(toInteger(microseconds) % 1000, 0);
 }
 
 TEST(SystemServices, WithoutADebuggerABreakIsNothing) {
