@@ -41,10 +41,4 @@ std::vector<ComponentCodeSpec> readThingList(std::span<const std::uint8_t> data)
   return things;
 }
 
-std::span<const std::uint8_t> bytesOrNone(Handle handle) {
-  if (!handle || !*handle) return {};
-  return {static_cast<const std::uint8_t*>(*handle),
-          static_cast<std::size_t>(GetHandleLength(handle))};
-}
-
 }  // namespace lumenfold

@@ -76,7 +76,4 @@ class ComponentResource {
 /// The entries of a 'thn#' that lie in its data.
 std::vector<ComponentCodeSpec> readThingList(std::span<const std::uint8_t> data);
 
-/// The bytes behind a handle, which move when anything allocates; none for null or a purged one.
-std::span<const std::uint8_t> bytesOrNone(Handle handle);
-
 }  // namespace lumenfold

@@ -74,26 +74,18 @@ ErrorCode closeComponentFileRef(std::int16_t file) {
   return LastResourceError();
 }
 
-/// Puts back, at its end, the resource file that was current and the load flag; the data of
-/// resources is loaded in between.
+/// Loads the data of resources, and closes the component's own file at its end.
 class ComponentFileScope {
  public:
-  ComponentFileScope() : current_(CurrentResourceFileRef()), load_(globals().resourceLoad) {
-    SetResourceLoadFlag(1);
-  }
-  ~ComponentFileScope() {
-    CloseComponentFileRef(file_);
-    SetResourceLoadFlag(load_);
-    SelectResourceFile(current_);
-  }
+  ComponentFileScope() { SetResourceLoadFlag(1); }
+  ~ComponentFileScope() { CloseComponentFileRef(file_); }
   ComponentFileScope(const ComponentFileScope&) = delete;
 
   /// Makes a component's own file the current one for this scope.
   ErrorCode open(const ComponentRecord& component) { return openOwnFile(component, &file_); }
 
  private:
-  const ResourceFileRef current_;
-  const std::uint8_t load_;
+  const ResourceSettingsScope before_;
   ResourceFileRef file_ = -1;
 };
 
@@ -160,22 +152,6 @@ ErrorCode getComponentResourceHandle(ComponentReference reference, FourCharacter
   return component ? copyOwnResource(*component, type, id, out) : noComponentError;
 }
 
-/// String `index` of a 'STR#' resource's data, its length byte included; empty beyond the last, and
-/// for one that the data doesn't hold whole.
-std::span<const std::uint8_t> stringOfList(std::span<const std::uint8_t> list, std::int16_t index) {
-  std::int16_t count = 0;
-  if (list.size() < sizeof count) return {};
-  std::memcpy(&count, list.data(), sizeof count);
-  if (index > count) return {};
-  for (list = list.subspan(sizeof count); !list.empty(); --index) {
-    const std::size_t size = list[0] + std::size_t{1};
-    if (size > list.size()) return {};
-    if (index <= 1) return list.first(size);
-    list = list.subspan(size);
-  }
-  return {};
-}
-
 ErrorCode getComponentIndexedString(ComponentReference reference, CountedText out,
                                     std::int16_t listId, std::int16_t index) {
   if (!out) return parameterError;
@@ -183,8 +159,7 @@ ErrorCode getComponentIndexedString(ComponentReference reference, CountedText ou
   Handle list;
   const ErrorCode error = getComponentResourceHandle(reference, "STR#"_4cc, listId, &list);
   if (error != noError) return error;
-  const auto text = stringOfList(bytesOrNone(list), index);
-  std::copy(text.begin(), text.end(), out);
+  storeCounted(out, stringOfList(bytesOf(list), index));
   DestroyHandle(list);
   return noError;
 }
@@ -210,7 +185,7 @@ void loadTexts(ComponentRecord& component, std::span<const WantedText> wanted) {
     if (!each.out || !needsLoading(text)) continue;
     if (isLoadedText(text)) DestroyHandle(text);
     text = nullptr;
-    const ComponentCodeSpec from = (ComponentResource(bytesOrNone(thing)).*each.specification)();
+    const ComponentCodeSpec from = (ComponentResource(bytesOf(thing)).*each.specification)();
     if (from.type == 0) continue;
     if (copyResource(LoadResourceByIdInCurrentFile(from.type, from.id), &text) == noError)
       MarkHandlePurgeable(text);
@@ -299,7 +274,7 @@ ComponentRecord* findAliasTarget(const ComponentRecord& alias) {
   if (alias.useCount > 0) return alias.aliasTarget;
   const Handle resource = copyOwnRecordResource(alias);
   if (!resource) return nullptr;
-  const auto target = ComponentResource(bytesOrNone(resource)).aliasTarget();
+  const auto target = ComponentResource(bytesOf(resource)).aliasTarget();
   DestroyHandle(resource);
   return target ? findMatch(nullptr, *target) : nullptr;
 }

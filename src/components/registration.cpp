@@ -9,10 +9,12 @@
 
 #include "components/component_records.h"
 #include "components/manager.h"
-#include "frame/globals.h"
+#include "frame/memory.h"
 #include "frame/operations.h"
 #include "platform/files.h"
 #include "platform/modules.h"
+#include "storage/fork_conventions.h"
+#include "storage/resource_files.h"
 
 namespace lumenfold {
 namespace {
@@ -35,7 +37,7 @@ std::optional<PlatformEntry> platformEntryOf(const ComponentResource& resource) 
 
 std::int16_t getComponentPlatformEntry(Handle resource, ComponentDescription* description,
                                        ComponentCodeSpec* code) {
-  const ComponentResource stored(bytesOrNone(resource));
+  const ComponentResource stored(bytesOf(resource));
   if (description) *description = stored.description();
   if (code) *code = stored.code();
   const auto entry = platformEntryOf(stored);
@@ -50,7 +52,7 @@ std::int16_t getComponentPlatformEntry(Handle resource, ComponentDescription* de
 /// The entry point's name in a resource of the current file; null when it is missing or empty.
 std::unique_ptr<char[]> loadEntryName(const ComponentCodeSpec& from) {
   const Handle resource = LoadResourceByIdInCurrentFile(from.type, from.id);
-  const auto text = bytesOrNone(resource);
+  const auto text = bytesOf(resource);
   std::unique_ptr<char[]> name;
   if (!text.empty() && text[0] != 0) {
     name = std::make_unique<char[]>(text.size() + 1);  // the stored final 0 may be missing
@@ -90,7 +92,7 @@ std::int32_t versionOf(const ComponentRecord& component) {
   std::int32_t version = 0;
   if (component.resourceType == thing) {
     const Handle resource = copyOwnRecordResource(component);
-    version = ComponentResource(bytesOrNone(resource)).extension().version;
+    version = ComponentResource(bytesOf(resource)).extension().version;
     if (resource) DestroyHandle(resource);
   }
   return version != 0 ? version : std::max(0, VersionRequest(referenceOf(component)));
@@ -124,7 +126,7 @@ ComponentReference registerComponentFromResource(Handle resource, std::int16_t o
   GetResourceIdTypeAndName(resource, &id, &type, nullptr);
   if (LastResourceError() != noError || (type != thing && type != alias)) return 0;
 
-  const auto data = bytesOrNone(resource);
+  const auto data = bytesOf(resource);
   const std::vector<std::uint8_t> copy(data.begin(), data.end());
   const ComponentResource stored(copy);
   ComponentDescription description = stored.description();
@@ -183,7 +185,7 @@ std::int32_t registerCurrentFile(std::int16_t options) {
   if (!(options & registerAliasesOnly)) {
     std::vector<ComponentCodeSpec> listed;
     forEachResource(thingList, [&](Handle list) {
-      const auto things = readThingList(bytesOrNone(list));
+      const auto things = readThingList(bytesOf(list));
       listed.insert(listed.end(), things.begin(), things.end());
     });
     for (const ComponentCodeSpec& each : listed)
@@ -202,29 +204,19 @@ std::int32_t registerCurrentFile(std::int16_t options) {
 }
 
 std::int32_t registerComponentResourceFile(ResourceFileRef file, std::int16_t options) {
-  const std::uint8_t load = globals().resourceLoad;
-  const ResourceFileRef current = CurrentResourceFileRef();
+  const ResourceSettingsScope before;
   SetResourceLoadFlag(1);
   SelectResourceFile(file);
   const ErrorCode error = LastResourceError();
-  const std::int32_t result = error == noError ? registerCurrentFile(options) : error;
-  SelectResourceFile(current);
-  SetResourceLoadFlag(load);
-  return result;
+  return error == noError ? registerCurrentFile(options) : error;
 }
 
 // ---- Extension files ---------------------------------------------------------------------------
 
-/// With the separator at its end.
-std::string folderOf(const std::string& path) {
-  const auto backslash = path.rfind('\\');
-  return path.substr(0, (backslash != std::string::npos ? backslash : path.rfind('/')) + 1);
-}
-
-void scanExtensionFolder(const std::string& folder) {
+void scanExtensionFolder(std::string_view folder) {
   for (const std::string& name : platform::FindFiles(folder, "*.LFX")) {
-    const std::string path = folder + name;
-    if (path.size() > 255 || isKnownComponentFile(path)) continue;
+    const std::string path = std::string(folder) + name;
+    if (path.size() > longestPath || isKnownComponentFile(path)) continue;
     const ResourceFileRef file = OpenResourceFileByName(CountedString(path));
     if (file <= 0) continue;
     registerComponentResourceFile(file, registerGlobally);
@@ -233,12 +225,11 @@ void scanExtensionFolder(const std::string& folder) {
 }
 
 void registerExtensionFiles() {
-  const ResourceFileRef current = CurrentResourceFileRef();
-  const std::string beside = folderOf(platform::GetModuleFileNameA(nullptr));
-  const std::string own = folderOf(platform::GetModuleFileNameA(platform::libraryModule()));
-  scanExtensionFolder(beside);
-  if (own != beside) scanExtensionFolder(own);
-  SelectResourceFile(current);
+  const ResourceSettingsScope before;
+  const std::string application = platform::GetModuleFileNameA(nullptr);
+  const std::string library = platform::GetModuleFileNameA(platform::libraryModule());
+  scanExtensionFolder(folderOf(application));
+  if (folderOf(library) != folderOf(application)) scanExtensionFolder(folderOf(library));
 }
 
 constexpr Implementation operations[] = {

@@ -2,27 +2,24 @@
 
 #include <algorithm>
 
+#include "frame/text.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold {
 namespace {
 
-constexpr std::size_t entrySize = 12;  // the tag of a trailer has the same size
-constexpr std::uint8_t tag[entrySize + 1] = "MKLUMENFOLD\xAA";
+constexpr std::string_view tag = "mkLumenfold\xAA";
+constexpr std::size_t entrySize = tag.size();
 
 constexpr std::uint32_t twoForkMagic = 0x00051600;
 constexpr std::uint32_t resourceForkMagic = 0x00051607;
 constexpr std::size_t containerHeaderSize = 26;
 
-std::uint8_t capital(std::uint8_t character) {
-  return character >= 'a' && character <= 'z' ? character - 0x20 : character;
-}
-
 }  // namespace
 
 bool hasTrailer(std::span<const std::uint8_t> tail) {
-  if (tail.size() < 2 * entrySize) return false;
-  return std::ranges::equal(tail.last(entrySize), std::span(tag, entrySize), {}, capital);
+  return tail.size() >= 2 * entrySize &&
+         equalsIgnoringCase(charactersOf(tail.last(entrySize)), tag);
 }
 
 ErrorCode findTrailerFork(std::span<const std::uint8_t> tail, std::int64_t fileSize,

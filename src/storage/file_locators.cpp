@@ -11,16 +11,6 @@
 namespace lumenfold {
 namespace {
 
-std::span<const std::uint8_t> bytesOf(Handle handle) {
-  return {static_cast<const std::uint8_t*>(*handle),
-          static_cast<std::size_t>(GetHandleLength(handle))};
-}
-
-std::optional<LocatorRecord> readHandle(Handle handle) {
-  if (!handle || !*handle) return std::nullopt;
-  return readLocator(bytesOf(handle));
-}
-
 /// Paths of this machine's own form get their Windows form first.
 std::string colonPathOf(std::string_view path) {
   const bool isHostPath = path.find('/') != path.npos && path.find('\\') == path.npos;
@@ -61,7 +51,7 @@ ErrorCode newFromPath(std::int16_t length, const char* path, Word, Word, Handle*
 ErrorCode updateLocator(const FileSpec* base, const FileSpec* target, Handle locator,
                         std::uint8_t* changed) {
   if (changed) *changed = 0;
-  const auto old = readHandle(locator);
+  const auto old = readLocator(bytesOf(locator));
   if (!old || !target) return parameterError;
   auto record =
       writeLocator(colonPathOf(base), colonPathOf(target), old->userType, target->directory);
@@ -93,7 +83,7 @@ ErrorCode matchLocator(const FileSpec* base, std::int32_t rules, Handle locator,
   if (!out || !count || *count < 1 || !(rules & allRules) ||
       (rules == matchRelativeToBase && !base))
     return parameterError;
-  const auto record = readHandle(locator);
+  const auto record = readLocator(bytesOf(locator));
   if (!record) return parameterError;
   *count = 1;
   if (base) {
@@ -122,12 +112,11 @@ ErrorCode resolveLocator(const FileSpec* base, Handle locator, FileSpec* out,
 
 ErrorCode locatorInfo(Handle locator, std::int16_t index, CountedText out) {
   constexpr std::size_t longestAnswer = 63;
-  const auto record = readHandle(locator);
+  const auto record = readLocator(bytesOf(locator));
   if (!record || !out) return parameterError;
   const std::string text = index == 0 ? windowsPathOfColonPath(record->path) : "?";
   if (text.size() > longestAnswer) return badFileNameError;
-  out[0] = static_cast<std::uint8_t>(text.size());
-  std::memcpy(out + 1, text.data(), text.size());
+  storeCounted(out, text);
   return noError;
 }
 

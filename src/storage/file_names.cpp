@@ -4,6 +4,7 @@
 
 #include "frame/hooks.h"
 #include "frame/operations.h"
+#include "frame/text.h"
 #include "platform/files.h"
 #include "storage/file_errors.h"
 #include "storage/forks.h"
@@ -21,9 +22,8 @@ std::optional<FourCharacterCode> extensionCode(std::string_view path) {
   if (dot == name.npos) return std::nullopt;
   FourCharacterCode code = 0;
   for (std::size_t i = 1; i <= 4; ++i) {
-    const std::uint8_t character = dot + i < name.size() ? name[dot + i] : ' ';
-    const bool isSmall = character >= 'a' && character <= 'z';
-    code = code << 8 | (isSmall ? character - 0x20u : character);
+    const char character = dot + i < name.size() ? upperCase(name[dot + i]) : ' ';
+    code = code << 8 | static_cast<std::uint8_t>(character);
   }
   return code;
 }
@@ -81,12 +81,6 @@ ErrorCode testForkless(const std::string& path) {
   const ErrorCode search = findResourceFork(path, &fork);
   if (search == noForkConventionError) return noError;
   return search == noError ? fileExistsError : search;
-}
-
-/// A companion is a file of its own beside the data file.
-bool isCompanion(ForkConvention convention) {
-  return convention != trailerConvention && convention != containerConvention &&
-         convention != rawConvention;
 }
 
 }  // namespace
@@ -168,9 +162,9 @@ ErrorCode readCatalog(FileParamBlock* block) {
 
   ForkPlace data, resource;
   if (findDataFork(path, &data) == noError)
-    catalog.dataLength = catalog.dataPhysicalLength = told(data.range.length());
+    catalog.dataLength = catalog.dataPhysicalLength = in32Bits(data.range.length());
   if (findResourceFork(path, &resource) == noError)
-    catalog.resourceLength = catalog.resourcePhysicalLength = told(resource.range.length());
+    catalog.resourceLength = catalog.resourcePhysicalLength = in32Bits(resource.range.length());
 
   auto attributes = platform::GetFileAttributesExA(path);
   if (!attributes) attributes = platform::GetFileAttributesExA(resource.path);

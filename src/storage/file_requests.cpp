@@ -146,7 +146,7 @@ ErrorCode describeOpenFile(FileParamBlock* block) {
   if (open->writable) found.flags |= openFileWritable;
   if (open->fork->kind == ForkKind::resource) found.flags |= openFileResourceFork;
   forkLength(block->file, &found.length);
-  found.physicalLength = told(open->fork->place.fileSize);
+  found.physicalLength = in32Bits(open->fork->place.fileSize);
   found.position = reportedPosition(*open);
   block->openFile = found;
   const CountedString path(open->fork->dataPath);

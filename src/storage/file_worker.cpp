@@ -34,7 +34,7 @@ void perform(Job job) {
   const std::int64_t moved = moveBytes(job.plan);
   const ErrorCode result = settleTransfer(job.plan, moved);
   TransferRequest outcome = {};
-  outcome.moved = told(moved);
+  outcome.moved = in32Bits(moved);
   outcome.position = reportedPosition(*job.plan.open);
   tellCaller(job.block, outcome, result, job.scope);
 }

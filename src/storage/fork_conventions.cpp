@@ -112,9 +112,7 @@ ErrorCode lookForFork(FileLook& file, const std::string& path, ForkConvention co
   ForkRange range;
   if (const ErrorCode error = resourceRange(file, convention, &range); error != noError)
     return error;
-  const bool isCompanion = convention != trailerConvention && convention != containerConvention &&
-                           convention != rawConvention;
-  if (file.size() > 0 || !isCompanion) {
+  if (file.size() > 0 || !isCompanion(convention)) {
     const auto header = file.read(range.start, ResourceForkHeader::size);
     if (!readResourceForkHeader(header, static_cast<std::uint64_t>(range.length())))
       return noResourceFileError;

@@ -36,8 +36,14 @@ ErrorCode findResourceFork(std::string_view dataPath, ForkPlace* out);
 /// The data fork: the whole file unless the file is a container.
 ErrorCode findDataFork(std::string_view dataPath, ForkPlace* out);
 
-/// Whether the fork has a file of its own, beside the data file or instead of it.
-constexpr bool hasFileOfItsOwn(ForkConvention convention) {
+/// Whether the fork lies in a companion, a second file beside the data file.
+constexpr bool isCompanion(ForkConvention convention) {
+  return convention != trailerConvention && convention != containerConvention &&
+         convention != rawConvention;
+}
+
+/// Whether the fork is a whole file, beside the data file or instead of it.
+constexpr bool isWholeFile(ForkConvention convention) {
   return convention != trailerConvention && convention != containerConvention &&
          convention != percentConvention;
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "frame/text.h"
 #include "storage/file_errors.h"
 #include "storage/forks.h"
 #include "storage/open_forks.h"
@@ -76,7 +77,8 @@ class HeldOpens {
   explicit HeldOpens(SharedFork& fork) {
     const std::string path = pathOf(fork);
     for (const auto& each : allOpenForks())
-      if (each->fork.get() == &fork || (!path.empty() && isSamePath(pathOf(*each->fork), path))) {
+      if (each->fork.get() == &fork ||
+          (!path.empty() && equalsIgnoringCase(pathOf(*each->fork), path))) {
         waitUntilIdle(*each);
         opens_.push_back(each);
       }

@@ -36,10 +36,6 @@ std::vector<std::string_view> components(std::string_view path) {
   }
 }
 
-std::span<const std::uint8_t> bytesOf(std::string_view text) {
-  return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
-}
-
 /// An item's data; none when it is absent or reaches beyond the record.
 std::span<const std::uint8_t> findItem(std::span<const std::uint8_t> record, std::uint16_t wanted) {
   BigEndianReader in(record);

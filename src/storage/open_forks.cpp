@@ -1,9 +1,8 @@
 #include "storage/open_forks.h"
 
-#include <strings.h>
-
 #include <algorithm>
 
+#include "frame/text.h"
 #include "storage/file_errors.h"
 #include "storage/forks.h"
 
@@ -99,10 +98,6 @@ ErrorCode createWith(const std::string& path, const DeferredContents& contents, 
 
 }  // namespace
 
-bool isSamePath(std::string_view a, std::string_view b) {
-  return a.size() == b.size() && ::strncasecmp(a.data(), b.data(), a.size()) == 0;
-}
-
 void SharedFork::setLength(std::int64_t length) {
   place.fileSize += length - this->length();
   place.range.end = place.range.start + length;
@@ -121,7 +116,7 @@ std::shared_ptr<OpenFork> findOpenFork(FileReference reference) {
 std::shared_ptr<OpenFork> findOpenFork(std::string_view dataPath, ForkKind kind) {
   const std::lock_guard lock(tableMutex);
   const auto found = std::find_if(table.rbegin(), table.rend(), [&](const auto& open) {
-    return open->fork->kind == kind && isSamePath(open->fork->dataPath, dataPath);
+    return open->fork->kind == kind && equalsIgnoringCase(open->fork->dataPath, dataPath);
   });
   return found == table.rend() ? nullptr : *found;
 }
@@ -195,14 +190,14 @@ ErrorCode testWritable(OpenFork& open) {
   if (!open.writable) return fileLockedError;
   SharedFork& fork = *open.fork;
   const std::lock_guard lock(fork.mutex);
-  if (!hasFileOfItsOwn(fork.place.convention)) return forkNotWritableError;
+  if (!isWholeFile(fork.place.convention)) return forkNotWritableError;
   if (!fork.resourceConvention) {
     ForkPlace resource;
     fork.resourceConvention = findResourceFork(fork.dataPath, &resource) == noError
                                   ? resource.convention
                                   : besideConvention;
   }
-  return hasFileOfItsOwn(*fork.resourceConvention) ? noError : forkNotWritableError;
+  return isWholeFile(*fork.resourceConvention) ? noError : forkNotWritableError;
 }
 
 }  // namespace lumenfold

@@ -73,9 +73,6 @@ class TransferScope {
   OpenFork* open_;
 };
 
-/// Without regard to case.
-bool isSamePath(std::string_view a, std::string_view b);
-
 /// Null when the reference is not open.
 std::shared_ptr<OpenFork> findOpenFork(FileReference reference);
 /// The newest open of a path's fork; null when there is none.

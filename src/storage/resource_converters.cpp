@@ -176,9 +176,8 @@ class TextConversion {
 
  private:
   std::string convert(std::span<const std::uint8_t> text, std::size_t room) const {
-    const std::string_view characters(reinterpret_cast<const char*>(text.data()), text.size());
-    return in_.direction() == ResourceDirection::toHost ? toNativeText(characters, room)
-                                                        : toStoredText(characters);
+    return in_.direction() == ResourceDirection::toHost ? toNativeText(charactersOf(text), room)
+                                                        : toStoredText(charactersOf(text));
   }
   template <typename Read>
   void copying(Read read) {

@@ -1,6 +1,7 @@
 // The open resource files, as the resource manager's own sources share them.
 #pragma once
 
+#include <lumenfold/globals.h>
 #include <lumenfold/resources.h>
 
 #include <span>
@@ -59,6 +60,22 @@ ResourceRecord* resourceOfHandle(Handle handle);
 /// Binds a resource to its handle, or to none, and marks the handle as a resource's.
 void setResourceHandle(ResourceRecord& record, Handle handle);
 
+/// Puts back, at its end, the resource file that was current and the load flag.
+class ResourceSettingsScope {
+ public:
+  ResourceSettingsScope()
+      : current_(CurrentResourceFileRef()), load_(GetResourceLoadFlagGlobal()) {}
+  ~ResourceSettingsScope() {
+    SetResourceLoadFlag(load_);
+    SelectResourceFile(current_);
+  }
+  ResourceSettingsScope(const ResourceSettingsScope&) = delete;
+
+ private:
+  const ResourceFileRef current_;
+  const std::uint8_t load_;
+};
+
 /// Keeps the result of an operation for LastResourceError.
 void reportResourceError(ErrorCode error);
 template <typename Result>
@@ -87,6 +104,10 @@ struct StoredItem {
 ErrorCode findStoredItem(const ResourceRecord& record, StoredItem* item);
 ErrorCode readFork(FileReference fork, std::int64_t position, std::span<std::uint8_t> into);
 ErrorCode writeFork(FileReference fork, std::int64_t position, std::span<const std::uint8_t> bytes);
+
+/// String `index` (from 1) of a loaded 'STR#' resource's data; empty when it doesn't lie there
+/// whole.
+std::string_view stringOfList(std::span<const std::uint8_t> list, std::int16_t index);
 
 /// Gives a resource a handle and, if asked, its data, unless it has them.
 ErrorCode loadResource(ResourceRecord& record, bool withData);

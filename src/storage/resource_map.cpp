@@ -134,7 +134,7 @@ std::vector<std::uint8_t> ResourceMap::write(const ResourceForkHeader& fork) con
   for (const ResourceName& name : names) {
     nameOffsets[&name] = static_cast<std::uint16_t>(nameOut.position());
     nameOut.u8(static_cast<std::uint8_t>(name.text.size()));
-    nameOut.bytes({reinterpret_cast<const std::uint8_t*>(name.text.data()), name.text.size()});
+    nameOut.bytes(bytesOf(name.text));
   }
   forEach([&](const ResourceRecord& record) {
     out.i16(record.id);

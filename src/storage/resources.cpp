@@ -110,19 +110,7 @@ std::int16_t uniqueId(FourCharacterCode type) {
 void getIndexedString(CountedText out, std::int16_t id, std::int16_t index) {
   out[0] = 0;
   const Handle list = loadById<Scope::chain>("STR#"_4cc, id);
-  if (!list || !*list) return;
-  ByteCursor<const std::uint8_t> in(bytesOf(list));
-  const auto countBytes = in.take(2);
-  if (in.failed()) return;
-  std::uint16_t count;
-  std::memcpy(&count, countBytes.data(), sizeof count);  // in host order by now
-  if (count < index) return;
-  std::span<const std::uint8_t> text;
-  for (int i = 0; i < std::max<int>(index, 1); ++i) {
-    const auto length = in.take(1);
-    text = in.take(length.empty() ? 0 : length[0]);
-  }
-  if (!in.failed()) storeCounted(out, {reinterpret_cast<const char*>(text.data()), text.size()});
+  storeCounted(out, stringOfList(bytesOf(list), index));
 }
 
 Handle getPictureResource(std::int16_t id) { return LoadResourceById("PICT"_4cc, id); }
@@ -245,4 +233,20 @@ constexpr Implementation operations[] = {
 const OperationList resourceOperations{operations};
 
 }  // namespace
+
+std::string_view stringOfList(std::span<const std::uint8_t> list, std::int16_t index) {
+  ByteCursor<const std::uint8_t> in(list);
+  const auto countBytes = in.take(2);
+  if (in.failed()) return {};
+  std::uint16_t count;
+  std::memcpy(&count, countBytes.data(), sizeof count);  // in host order by now
+  if (count < index) return {};
+  std::span<const std::uint8_t> text;
+  for (int i = 0; i < std::max<int>(index, 1); ++i) {
+    const auto length = in.take(1);
+    text = in.take(length.empty() ? 0 : length[0]);
+  }
+  return in.failed() ? std::string_view() : charactersOf(text);
+}
+
 }  // namespace lumenfold

@@ -10,7 +10,7 @@ namespace lumenfold {
 
 static constexpr std::int64_t longestFork = std::numeric_limits<std::int32_t>::max();
 
-std::int32_t told(std::int64_t value) {
+std::int32_t in32Bits(std::int64_t value) {
   return static_cast<std::int32_t>(std::clamp<std::int64_t>(value, 0, longestFork));
 }
 
@@ -82,7 +82,7 @@ ErrorCode writeKept(OpenFork& open, TransferRequest* request) {
   if (const ErrorCode error = placeWrite(open, *request, count, &start); error != noError)
     return error;
   std::memcpy(kept.bytes.data() + start, request->buffer, count);
-  request->moved = told(count);
+  request->moved = in32Bits(count);
   open.position = start + count;
   kept.length = std::max(kept.length, open.position);
   return noError;
@@ -97,7 +97,7 @@ ErrorCode readKept(OpenFork& open, TransferRequest* request) {
   const std::int64_t count = countUpTo(endCharacter(request->positioning), from,
                                        std::min<std::int64_t>(request->count, left));
   std::memcpy(request->buffer, from, count);
-  request->moved = told(count);
+  request->moved = in32Bits(count);
   open.position += count;
   return count == left && left < request->count ? endOfFileError : noError;
 }
@@ -136,7 +136,7 @@ ErrorCode transferStored(std::shared_ptr<OpenFork> open, TransferRequest* reques
   } else {
     moved = moveBytes(plan);
   }
-  request->moved = told(moved);
+  request->moved = in32Bits(moved);
   return settleTransfer(plan, moved);
 }
 
@@ -191,7 +191,7 @@ ErrorCode settleTransfer(const PlannedTransfer& plan, std::int64_t moved) {
 
 std::int32_t reportedPosition(OpenFork& open) {
   const std::lock_guard lock(open.fork->mutex);
-  return told(open.position);
+  return in32Bits(open.position);
 }
 
 ErrorCode transferHeld(const std::shared_ptr<OpenFork>& open, TransferRequest* request) {
@@ -217,7 +217,7 @@ ErrorCode forkLength(FileReference reference, std::int32_t* out) {
   const auto open = findOpenFork(reference);
   if (!open) return fileNotOpenError;
   const std::lock_guard lock(open->fork->mutex);
-  *out = told(lengthOf(*open));
+  *out = in32Bits(lengthOf(*open));
   return noError;
 }
 

@@ -53,6 +53,6 @@ ErrorCode settleTransfer(const PlannedTransfer& plan, std::int64_t moved);
 std::int32_t reportedPosition(OpenFork& open);
 
 /// Lengths and positions are told in 32 bits.
-std::int32_t told(std::int64_t value);
+std::int32_t in32Bits(std::int64_t value);
 
 }  // namespace lumenfold
