@@ -87,7 +87,7 @@ ErrorCode testForkless(const std::string& path) {
 
 ErrorCode deleteWithFork(std::string_view name) {
   const std::string path = canonicalPath(name);
-  if (const ErrorCode error = testUnused(path); error != noError) return error;
+  if (const ErrorCode error = testUnused(path)) return error;
   ForkPlace fork;
   const ErrorCode search = findResourceFork(path, &fork);
   if (search != noError && search != noForkConventionError) return search;
@@ -111,10 +111,9 @@ ErrorCode renameWithFork(std::string_view name, std::string_view newName) {
   if (search != noError && search != noForkConventionError) return search;
   if (search != noError) {
     // What lies there would become the file's resources without anybody's asking.
-    if (const ErrorCode error = testForkless(newPath); error != noError) return error;
+    if (const ErrorCode error = testForkless(newPath)) return error;
   } else if (isCompanion(fork.convention)) {
-    if (const ErrorCode error = resourceForkPath(newPath, fork.convention, &newForkPath);
-        error != noError)
+    if (const ErrorCode error = resourceForkPath(newPath, fork.convention, &newForkPath))
       return error;
     if (!platform::MoveFileA(fork.path, newForkPath)) return lastFileError();
   }
@@ -136,7 +135,7 @@ ErrorCode createDataFile(std::string_view name) {
 
 ErrorCode createResourceForkFile(std::string_view dataPath) {
   const std::string path = canonicalPath(dataPath);
-  if (const ErrorCode error = testForkless(path); error != noError) return error;
+  if (const ErrorCode error = testForkless(path)) return error;
   std::string forkPath;
   const ErrorCode error = resourceForkPath(path, besideConvention, &forkPath);
   return error == noError ? createDataFile(forkPath) : error;
@@ -157,8 +156,7 @@ ErrorCode readCatalog(FileParamBlock* block) {
   if (!block->name || block->index > 0) return parameterError;
   const std::string path = canonicalPath(textOf(block->name));
   FileParamBlock::Catalog catalog = {};
-  if (const ErrorCode error = readFileInformation(path, &catalog.information); error != noError)
-    return error;
+  if (const ErrorCode error = readFileInformation(path, &catalog.information)) return error;
 
   ForkPlace data, resource;
   if (findDataFork(path, &data) == noError)
@@ -241,10 +239,10 @@ static ErrorCode testForkAccess(const FileSpec* spec, std::uint32_t question) {
     return parameterError;
   const std::string path = canonicalPath(spec->path());
   std::string item;
-  if (const ErrorCode error = itemInQuestion(path, question, &item); error != noError) return error;
+  if (const ErrorCode error = itemInQuestion(path, question, &item)) return error;
   if (question & testReading) return platform::mayRead(item) ? noError : lastFileError();
   if (question & testCreation) {
-    if (const ErrorCode error = testNewItem(item, spec->path()); error != noError) return error;
+    if (const ErrorCode error = testNewItem(item, spec->path())) return error;
   } else if (!platform::mayWrite(item)) {
     return lastFileError();
   }

@@ -119,7 +119,7 @@ ErrorCode startTransfer(FileParamBlock* block, Direction direction) {
     return noError;
   }
   PlannedTransfer plan;
-  if (const ErrorCode error = planTransfer(open, request, &plan); error != noError) {
+  if (const ErrorCode error = planTransfer(open, request, &plan)) {
     request.position = reportedPosition(*open);
     tellCaller(block, request, error, scope);
     return noError;

@@ -110,8 +110,7 @@ ErrorCode resourceRange(FileLook& file, ForkConvention convention, ForkRange* ou
 ErrorCode lookForFork(FileLook& file, const std::string& path, ForkConvention convention,
                       ForkPlace* out) {
   ForkRange range;
-  if (const ErrorCode error = resourceRange(file, convention, &range); error != noError)
-    return error;
+  if (const ErrorCode error = resourceRange(file, convention, &range)) return error;
   if (file.size() > 0 || !isCompanion(convention)) {
     const auto header = file.read(range.start, ResourceForkHeader::size);
     if (!readResourceForkHeader(header, static_cast<std::uint64_t>(range.length())))

@@ -113,9 +113,9 @@ ErrorCode replaceFork(FileReference reference, std::span<const std::uint8_t> con
   if (!open) return fileNotOpenError;
   const HeldOpens opens(*open->fork);
   if (open->deferred) {
-    if (const ErrorCode error = makeDeferredFork(*open); error != noError) return error;
+    if (const ErrorCode error = makeDeferredFork(*open)) return error;
   }
-  if (const ErrorCode error = testWritable(*open); error != noError) return error;
+  if (const ErrorCode error = testWritable(*open)) return error;
 
   SharedFork& fork = *open->fork;
   NewFile file(fork.place.path);

@@ -48,7 +48,7 @@ ErrorCode shareFork(const std::string& path, ForkKind kind, std::shared_ptr<Shar
   auto fork = std::make_shared<SharedFork>();
   fork->kind = kind;
   fork->dataPath = path;
-  if (const ErrorCode error = locate(path, kind, &fork->place); error != noError) return error;
+  if (const ErrorCode error = locate(path, kind, &fork->place)) return error;
   if (kind == ForkKind::resource) fork->resourceConvention = fork->place.convention;
   *out = std::move(fork);
   return noError;

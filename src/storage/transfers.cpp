@@ -79,8 +79,7 @@ ErrorCode writeKept(OpenFork& open, TransferRequest* request) {
   const std::int64_t count =
       countUpTo(endCharacter(request->positioning), request->buffer, request->count);
   std::int64_t start;
-  if (const ErrorCode error = placeWrite(open, *request, count, &start); error != noError)
-    return error;
+  if (const ErrorCode error = placeWrite(open, *request, count, &start)) return error;
   std::memcpy(kept.bytes.data() + start, request->buffer, count);
   request->moved = in32Bits(count);
   open.position = start + count;
@@ -89,8 +88,7 @@ ErrorCode writeKept(OpenFork& open, TransferRequest* request) {
 }
 
 ErrorCode readKept(OpenFork& open, TransferRequest* request) {
-  if (const ErrorCode error = movePosition(open, request->positioning, request->offset);
-      error != noError)
+  if (const ErrorCode error = movePosition(open, request->positioning, request->offset))
     return error;
   const std::uint8_t* from = open.deferred->bytes.data() + open.position;
   const std::int64_t left = open.deferred->length - open.position;
@@ -126,8 +124,7 @@ std::int64_t readUpTo(int character, const PlannedTransfer& plan) {
 
 ErrorCode transferStored(std::shared_ptr<OpenFork> open, TransferRequest* request) {
   PlannedTransfer plan;
-  if (const ErrorCode error = planTransfer(std::move(open), *request, &plan); error != noError)
-    return error;
+  if (const ErrorCode error = planTransfer(std::move(open), *request, &plan)) return error;
   const int character = endCharacter(request->positioning);
   std::int64_t moved;
   if (character >= 0 && request->direction == Direction::read) {
@@ -147,19 +144,17 @@ ErrorCode planTransfer(std::shared_ptr<OpenFork> open, const TransferRequest& re
   if (open->file == platform::FileHandle::none) return fileNotOpenError;  // closed meanwhile
   std::int64_t count = request.count;
   if (request.direction == Direction::write) {
-    if (const ErrorCode error = testWritable(*open); error != noError) return error;
+    if (const ErrorCode error = testWritable(*open)) return error;
     count = countUpTo(endCharacter(request.positioning), request.buffer, count);
   }
   SharedFork& fork = *open->fork;
   const std::lock_guard lock(fork.mutex);
   if (request.direction == Direction::write) {
     std::int64_t start;
-    if (const ErrorCode error = placeWrite(*open, request, count, &start); error != noError)
-      return error;
+    if (const ErrorCode error = placeWrite(*open, request, count, &start)) return error;
     open->position = start;
   } else {
-    if (const ErrorCode error = movePosition(*open, request.positioning, request.offset);
-        error != noError)
+    if (const ErrorCode error = movePosition(*open, request.positioning, request.offset))
       return error;
     count = std::min(count, fork.length() - open->position);
   }
@@ -227,7 +222,7 @@ ErrorCode setForkLength(FileReference reference, std::int32_t length) {
   if (!open) return fileNotOpenError;
   const TransferScope scope(*open);
   if (open->deferred && makeDeferredFork(*open) != noError) return endOfFileError;
-  if (const ErrorCode error = testWritable(*open); error != noError) return error;
+  if (const ErrorCode error = testWritable(*open)) return error;
   SharedFork& fork = *open->fork;
   const std::lock_guard lock(fork.mutex);
   if (!platform::SetEndOfFile(open->file, fork.place.range.start + length)) return lastFileError();
@@ -256,7 +251,7 @@ ErrorCode allocateFileSpace(FileReference reference, std::int32_t* count) {
   *count = 0;
   std::int32_t length;
   if (wanted < 0) return parameterError;
-  if (const ErrorCode error = forkLength(reference, &length); error != noError) return error;
+  if (const ErrorCode error = forkLength(reference, &length)) return error;
   if (std::int64_t{length} + wanted > longestFork) return diskFullError;
   const ErrorCode error = setForkLength(reference, length + wanted);
   if (error == noError) *count = wanted;
