@@ -20,6 +20,9 @@ std::span<PaletteEntry> entriesOf(ColorPalette** palette) {
           static_cast<std::size_t>(std::clamp<int>((*palette)->entryCount, 0, room))};
 }
 
+namespace {
+
+/// Null, with the error as the result, when there is no such entry.
 PaletteEntry* findEntry(ColorPalette** palette, int index) {
   const std::span<PaletteEntry> entries = entriesOf(palette);
   if (index >= 0 && index < std::ssize(entries)) return &entries[static_cast<std::size_t>(index)];
@@ -27,6 +30,7 @@ PaletteEntry* findEntry(ColorPalette** palette, int index) {
   return nullptr;
 }
 
+/// False, with the error as the result, when there is no memory. New entries are cleared.
 bool resizePalette(ColorPalette** palette, int count) {
   if (count < 0 || count > INT16_MAX) {
     setDrawingError(parameterError);
@@ -43,8 +47,6 @@ bool resizePalette(ColorPalette** palette, int count) {
   if (entries.size() > before) std::ranges::fill(entries.subspan(before), PaletteEntry{});
   return true;
 }
-
-namespace {
 
 constexpr std::uint16_t highByte(std::uint16_t c) { return c & 0xFF00; }
 constexpr std::uint16_t lowByte(std::uint16_t c) { return c & 0x00FF; }

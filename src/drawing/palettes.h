@@ -21,10 +21,6 @@ constexpr std::int32_t paletteSize(int entries) {
 
 /// The entries that the palette says it has and that lie in its handle.
 std::span<PaletteEntry> entriesOf(ColorPalette** palette);
-/// Null, with the error as the result, when there is no such entry.
-PaletteEntry* findEntry(ColorPalette** palette, int index);
-/// False, with the error as the result, when there is no memory. New entries are cleared.
-bool resizePalette(ColorPalette** palette, int count);
 
 /// The palette of a port, or the application's; the second one also looks for the library's own.
 ColorPalette** paletteOf(const DrawingPort& port);
