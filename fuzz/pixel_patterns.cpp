@@ -1,5 +1,5 @@
 // Pixel patterns and colour cursors come with clients' files. What is read of them holds as many
-// colours as it says, and can be copied, drawn with and disposed of.
+// colours as it says, and can be copied, drawn with, recorded in pictures and disposed of.
 
 #include <lumenfold/lumenfold.h>
 
@@ -23,13 +23,27 @@ static DrawingPort* newWorld(FourCharacterCode format) {
   return port;
 }
 
+static DrawingPort* newOneBitPort() {
+  static DrawingPort port;
+  InitializeDrawingPort(&port);
+  return &port;
+}
+
 static void paintWith(PixelPattern** pattern) {
+  static DrawingPort* const oneBitPort = newOneBitPort();
   static DrawingPort* const worlds[] = {newWorld(1), newWorld(8), newWorld(16), newWorld(32)};
   for (DrawingPort* world : worlds) {
     SetCurrentPortAndDevice(world, nullptr);
     SetPenPixelPattern(pattern);
     PaintRectangle(&canvas);
+    RecordedPicture** const picture = BeginPictureRecording(&canvas);
+    PaintRectangle(&canvas);
+    EndPictureRecording();
+    PlayPictureInRect(picture, &canvas);
+    DisposePicture(picture);
   }
+  SetCurrentPort(oneBitPort);
+  SetPenPixelPattern(pattern);
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {

@@ -58,12 +58,14 @@ ErrorCode printPort(const PrinterRecord& printer, DrawingPort* port) {
   const auto pixels = static_cast<platform::HDC>(GetPortMemoryDC(port));
   const int width = widthOf(pixelsOf(*port)->bounds), height = heightOf(pixelsOf(*port)->bounds);
   if (platform::StartPage(printer.context) <= 0) return inputOutputError;
+  bool isDrawn = true;
   if (width > 0 && height > 0) {
     const Placement to = fitOnPage(printer.context, width, height);
-    platform::StretchBlt(printer.context, to.x, to.y, to.width, to.height, pixels, 0, 0, width,
-                         height, platform::SRCCOPY);
+    isDrawn = platform::StretchBlt(printer.context, to.x, to.y, to.width, to.height, pixels, 0, 0,
+                                   width, height, platform::SRCCOPY);
   }
-  return platform::EndPage(printer.context) > 0 ? noError : inputOutputError;
+  const bool isWritten = platform::EndPage(printer.context) > 0;
+  return isDrawn && isWritten ? noError : inputOutputError;
 }
 
 // ---- Dialogs -----------------------------------------------------------------------------------

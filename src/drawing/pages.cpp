@@ -116,8 +116,15 @@ PagePort* openPageDocument(PageRecord** record, Word, Word) {
   beginPrinterDocument(printer);
   auto* page = static_cast<PagePort*>(AllocateClearedPointer(sizeof(PagePort)));
   lastError = GetMemoryErrorWord();
-  if (!page) return nullptr;
-  InitializeColorDrawingPort(&page->port);
+  if (page) {
+    InitializeColorDrawingPort(&page->port);
+    lastError = drawingError();
+  }
+  if (lastError != noError) {
+    if (page) DisposePointerBlock(page);
+    endPrinterDocument(printer);
+    return nullptr;
+  }
   SetCurrentPort(&page->port);
   page->record = record;
   return page;

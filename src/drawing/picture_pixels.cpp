@@ -4,6 +4,7 @@
 
 #include "drawing/colors.h"
 #include "drawing/picture_recorder.h"
+#include "drawing/pixel_maps.h"
 #include "drawing/rectangles.h"
 #include "drawing/run_length.h"
 #include "frame/memory.h"
@@ -170,7 +171,7 @@ std::vector<std::uint8_t> storedPixelPattern(PixelPattern** pattern) {
   for (const std::uint8_t row : bits.rows) append(bytes, row);
   PixelMap map = **(*pattern)->map;
   if ((*pattern)->type == oneColor) {
-    const RGBTriple color = (*map.colorTable)->entries[4].color;
+    const RGBTriple color = colorOfPattern(pattern);
     append(bytes, color.red, color.green, color.blue);
     return bytes;
   }
@@ -178,7 +179,12 @@ std::vector<std::uint8_t> storedPixelPattern(PixelPattern** pattern) {
   const std::size_t rowBytes = map.rowBytes & 0x7FFF;
   if (data.size() < rowBytes * static_cast<std::size_t>(std::max(heightOf(map.bounds), 0)))
     map.bounds.bottom = map.bounds.top;
-  if (map.pixelType == directPixels) map.packType = recordedPackType(map);
+  if (map.pixelType == directPixels) {
+    constexpr std::uint16_t redGreenBlue = 3, all = 4;
+    map.packType = recordedPackType(map);
+    // Patterns from files may claim anything.
+    if (map.componentCount < 1 || map.componentCount > all) map.componentCount = redGreenBlue;
+  }
   const auto stored = storedPixelMap(map, 0);
   bytes.insert(bytes.end(), stored.begin(), stored.end());
   appendColorTable(bytes, map.colorTable);

@@ -38,6 +38,9 @@ ErrorCode copyHandleContents(Record** source, Record*** destination) {
 /// The pixels of a map whose base may be a handle.
 std::uint8_t* pixelAddress(const PixelMap& map);
 
+/// What a one-colour pattern shows; black when it comes without its colour.
+RGBTriple colorOfPattern(PixelPattern** pattern);
+
 /// How a pattern was last expanded to a destination's pixels.
 struct PatternExpansion {
   std::int32_t rowBytes;

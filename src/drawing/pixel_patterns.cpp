@@ -140,9 +140,15 @@ void makeRGBPattern(PixelPattern** pattern, const RGBTriple* given) {
   (*pattern)->oneBitPattern = drawingGlobals().grey;
 }
 
-// ---- Reading resources -------------------------------------------------------------------------
-
 }  // namespace
+
+RGBTriple colorOfPattern(PixelPattern** pattern) {
+  constexpr std::size_t place = 4;
+  const auto colors = entriesOf((*(*pattern)->map)->colorTable);
+  return colors.size() > place ? colors[place].color : RGBTriple{};
+}
+
+// ---- Reading resources -------------------------------------------------------------------------
 
 StoredPixelMap readPixelMap(BigEndianReader& in) {
   StoredPixelMap stored{};
@@ -318,7 +324,7 @@ constexpr std::uint8_t ditherRows[8][4] = {{0xFF, 0xFF, 0xFF, 0xFF}, {0xFF, 0x77
 
 BitPattern8 approximate(PixelPattern** pattern) {
   if ((*pattern)->type != 2) return (*pattern)->oneBitPattern;
-  const RGBTriple& c = (*(*(*pattern)->map)->colorTable)->entries[4].color;
+  const RGBTriple c = colorOfPattern(pattern);
   const std::uint64_t luminance = 19660ull * c.red + 38666ull * c.green + 7208ull * c.blue;
   const auto& rows = ditherRows[std::min<std::uint64_t>(luminance >> 29, 7)];
   BitPattern8 result;

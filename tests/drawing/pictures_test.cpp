@@ -250,6 +250,30 @@ TEST(PictureRecording, GoesOnAfterErrorsOfOtherCalls) {
   EXPECT_EQ(std::ranges::count(opcodes, 0x29u), 1);
 }
 
+TEST(PictureRecording, SurvivesPatternsThatLie) {
+  Canvas canvas(32);
+  PixelPattern** const pattern = newPattern(32);
+  FillRectangleColorPattern(&frame, pattern);
+  const std::string expected = canvas.pixels();
+  for (const std::uint16_t count : {0, 5, 0xFFFF}) {
+    (*(*pattern)->map)->componentCount = count;
+    const Picture picture([&] { FillRectangleColorPattern(&frame, pattern); });
+    EraseRectangle(&frame);
+    PlayPictureInRect(picture.handle, &frame);
+    EXPECT_EQ(GetDrawingError(), noError) << count;
+    EXPECT_TRUE(canvas.pixels() == expected) << count;
+  }
+  const RGBTriple green{0x1000, 0xC000, 0x3000};
+  MakeRGBPattern(pattern, &green);
+  ColorLookupTable** const colors = (*(*pattern)->map)->colorTable;
+  (*colors)->lastIndex = 0;
+  ResizeHandle(asHandle(colors), 16);  // without the green entry
+  const Picture picture([&] { FillRectangleColorPattern(&frame, pattern); });
+  PlayPictureInRect(picture.handle, &frame);
+  EXPECT_EQ(GetDrawingError(), noError);
+  DisposePixelPattern(pattern);
+}
+
 TEST(PictureRecording, EndsWithItsPort) {
   DrawingPort port;
   DrawingPort* const before = GetCurrentPort(nullptr);
