@@ -73,26 +73,27 @@ bool PicturePlayer::preparePort() {
   port_.textMode = sourceOr;
   port_.spaceExtra = 0;
   if (port_.isColor()) {
-    for (const auto field : patternFields) port_.*field = nullptr;
+    for (const PatternField field : patternFields) pixelPatternOf(port_, field) = nullptr;
     port_.color.extras = extras_;
     (*extras_)->operationColor = {};
     port_.color.characterExtra = 0;
-    port_.color.penFraction = middleOfPixel;
+    port_.color.penFraction = penInPixelCentre;
   }
   SetForeColorConstant(blackColor);
   SetBackColorConstant(whiteColor);
   setPatternField(port_, PatternField::pen, drawingGlobals().black);
   setPatternField(port_, PatternField::back, drawingGlobals().white);
   setPatternField(port_, PatternField::fill, drawingGlobals().black);
-  for (const auto field : patternFields)
-    if (port_.isColor() && !(port_.*field)) setDrawingError(memoryFullError);
+  for (const PatternField field : patternFields)
+    if (port_.isColor() && !pixelPatternOf(port_, field)) setDrawingError(memoryFullError);
   return !failed();
 }
 
 PicturePlayer::~PicturePlayer() {
   if (prepared_) {
     if (port_.isColor())
-      for (const auto field : patternFields) DisposePixelPattern(port_.*field);
+      for (const PatternField field : patternFields)
+        DisposePixelPattern(pixelPatternOf(port_, field));
     port_ = saved_;
     if (port_.isColor()) (*port_.color.extras)->operationColor = {};
   }
@@ -355,7 +356,7 @@ static FixedPoint mapFixed(FixedPoint c, int from, int fromSize, int to, int toS
 }
 
 void PicturePlayer::passText(std::uint16_t opcode) {
-  const std::uint16_t fraction = std::exchange(penFraction_, middleOfPixel);
+  const std::uint16_t fraction = std::exchange(penFraction_, penInPixelCentre);
   PointVH& at = textLocation_;
   if (opcode == 0x28) at = readPicture<PointVH>();
   const auto advance = [](std::int16_t& c) {
@@ -369,7 +370,7 @@ void PicturePlayer::passText(std::uint16_t opcode) {
     port_.penLocation = mapped(at);
     return;
   }
-  const FixedPoint v = mapFixed(at.v * fixedOne + middleOfPixel, frame_.top, heightOf(frame_),
+  const FixedPoint v = mapFixed(at.v * fixedOne + penInPixelCentre, frame_.top, heightOf(frame_),
                                 destination_.top, heightOf(destination_));
   const FixedPoint h = mapFixed(at.h * fixedOne + fraction, frame_.left, widthOf(frame_),
                                 destination_.left, widthOf(destination_));

@@ -14,12 +14,6 @@
 
 namespace lumenfold {
 
-inline constexpr std::uint16_t middleOfPixel = 0x8000;
-
-/// In the order of PatternField.
-inline constexpr PixelPattern** DrawingPort::*patternFields[] = {
-    &DrawingPort::penPixelPattern, &DrawingPort::backPixelPattern, &DrawingPort::fillPixelPattern};
-
 /// Plays a picture into a port, which is as it was when the player has gone.
 class PicturePlayer {
  public:
@@ -81,7 +75,7 @@ class PicturePlayer {
   std::uint16_t version_ = 1;
   Rectangle lastRect_{};
   PointVH lineEnd_{}, textLocation_{}, ovalSize_{};
-  std::uint16_t penFraction_ = middleOfPixel;
+  std::uint16_t penFraction_ = penInPixelCentre;
   std::vector<std::pair<std::uint16_t, std::uint16_t>> fonts_;  // recorded number, number here
 };
 

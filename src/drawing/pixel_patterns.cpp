@@ -46,9 +46,8 @@ void disposePixelPattern(PixelPattern** pattern) {
   disposeParts(pattern);
   for (DrawingPort* port : drawingState().ports) {
     if (!port->isColor()) continue;
-    for (PixelPattern*** field :
-         {&port->penPixelPattern, &port->backPixelPattern, &port->fillPixelPattern})
-      if (*field == pattern) *field = nullptr;
+    for (const PatternField field : patternFields)
+      if (pixelPatternOf(*port, field) == pattern) pixelPatternOf(*port, field) = nullptr;
   }
 }
 

@@ -19,8 +19,7 @@ void PicturePlayer::setPattern(PatternField field, PixelPattern** pattern) {
     DisposePixelPattern(pattern);
     return;
   }
-  PixelPattern**& place = port_.*patternFields[static_cast<int>(field)];
-  DisposePixelPattern(std::exchange(place, pattern));
+  DisposePixelPattern(std::exchange(pixelPatternOf(port_, field), pattern));
 }
 
 /// Reads map, colours and rows into a new pattern.

@@ -110,9 +110,6 @@ void releaseDrawingPort(DrawingPort* port) {
 
 // ---- Colour ports ------------------------------------------------------------------------------
 
-constexpr PatternField patternFields[] = {PatternField::pen, PatternField::back,
-                                          PatternField::fill};
-
 /// A client's own patterns stay.
 void disposeLibraryPatterns(DrawingPort& port) {
   for (const PatternField field : patternFields) {

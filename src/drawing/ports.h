@@ -59,6 +59,8 @@ class CurrentPortScope {
 };
 
 enum class PatternField { pen, back, fill };
+inline constexpr PatternField patternFields[] = {PatternField::pen, PatternField::back,
+                                                 PatternField::fill};
 
 /// Where a colour port keeps the pattern.
 inline PixelPattern**& pixelPatternOf(DrawingPort& port, PatternField field) {

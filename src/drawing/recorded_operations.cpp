@@ -157,9 +157,8 @@ void recordTextState(PictureRecorder& recorder, const DrawingPort& port) {
 }
 
 void recordTextFractions(PictureRecorder& recorder, const DrawingPort& port) {
-  constexpr std::uint16_t middleOfPixel = 0x8000;
   if (recorder.version == pictureVersion1 || !port.isColor()) return;
-  if (port.color.penFraction != middleOfPixel) recordPictureOpcode(0x15, port.color.penFraction);
+  if (port.color.penFraction != penInPixelCentre) recordPictureOpcode(0x15, port.color.penFraction);
   recordChange(0x16, recorder.characterExtra, port.color.characterExtra);
 }
 

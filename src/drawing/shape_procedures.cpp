@@ -257,7 +257,6 @@ void defaultRegionProc(DrawingPort& port, std::uint8_t verb, ScanRegion** region
 }
 
 void defaultLineProc(DrawingPort& port, PointVH end) {
-  constexpr std::uint16_t penInPixelCentre = 0x8000;
   const PointVH start = port.penLocation;
   if (port.polygonRecording) {
     recordPolygonPoint(end);
