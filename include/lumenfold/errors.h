@@ -87,7 +87,6 @@ inline constexpr ErrorCode noPaletteError = -704;
 inline constexpr ErrorCode nullRegionError = -705;
 inline constexpr ErrorCode notOneBitError = -706;
 inline constexpr ErrorCode nullPolygonError = -706;
-inline constexpr ErrorCode drawingScratchError = -707;
 inline constexpr ErrorCode noIconMemberError = -1000;
 
 }  // namespace lumenfold

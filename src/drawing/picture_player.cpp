@@ -12,7 +12,6 @@
 #include "drawing/fonts.h"
 #include "drawing/picture_recorder.h"
 #include "drawing/pixel_maps.h"
-#include "drawing/scratch.h"
 #include "drawing/screen_access.h"
 #include "frame/fixed_math.h"
 #include "frame/memory.h"
@@ -117,7 +116,6 @@ ErrorCode PicturePlayer::play() {
   while (!failed()) {
     const std::uint16_t opcode = readOpcode();
     if (failed() || opcode == endOfPicture) break;
-    const ScratchScope scratch;
     run(opcode);
   }
   return drawingError();

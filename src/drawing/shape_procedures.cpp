@@ -19,7 +19,6 @@
 #include "drawing/region_lines.h"
 #include "drawing/region_recording.h"
 #include "drawing/region_sets.h"
-#include "drawing/scratch.h"
 #include "drawing/screen_access.h"
 #include "frame/operations.h"
 
@@ -59,7 +58,6 @@ void drawOnScreens(DrawingPort& port, const Rectangle& shape, Draw draw) {
 template <typename Draw>
 void drawOnDevices(DrawingPort& port, const Rectangle& shape, Draw draw) {
   const ScreenAccessScope access;
-  const ScratchScope scratch;
   const DrawingColorsScope colors(port);
   GraphicsDevice** const first = globals().deviceList;
   const bool onScreen = pixelsOf(port)->base == globals().screenBase;

@@ -13,7 +13,6 @@
 #include "drawing/picture_reader.h"
 #include "drawing/pixel_maps.h"
 #include "drawing/ports.h"
-#include "drawing/scratch.h"
 #include "drawing/screen_access.h"
 #include "drawing/window_pixels.h"
 #include "frame/memory.h"
@@ -151,7 +150,6 @@ ErrorCode startDrawing() {
   constexpr std::int16_t greyTables[] = {33, 34, 36, 40};
   std::ranges::transform(greyTables, state.greys, GetColorTableResource);
   if (std::ranges::find(state.greys, nullptr) != std::end(state.greys)) return drawingError();
-  if (const ErrorCode error = startDrawingScratch()) return error;
   makeTransferDevice();
   InitializeDrawingGlobals(&ownGlobals.currentPort);
   return noError;
@@ -174,7 +172,6 @@ void stopDrawing() {
   closeDirectDraw();
   stopScreenAccess();
   for (ColorLookupTable**& table : state.greys) DisposeColorTable(std::exchange(table, nullptr));
-  stopDrawingScratch();
 }
 
 void startFirstPort() {

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "drawing/drawing_state.h"
-#include "drawing/scratch.h"
 #include "storage/byte_order.h"
 #include "support/temporary_folder.h"
 
@@ -151,21 +150,4 @@ TEST(PixelMaps, KeepTheirOwnHandlesWhenCopied) {
   EXPECT_EQ((*destination)->pixelSize, 4);
   DisposePixelMap(source);
   DisposePixelMap(destination);
-}
-
-TEST(DrawingScratch, ComesAndGoesInOrder) {
-  const ScratchScope whole;
-  void* const first = allocateDrawingScratch(5);
-  void* const peeked = allocateDrawingScratch(100, scratchPeek);
-  EXPECT_EQ(allocateDrawingScratch(100), peeked);
-  EXPECT_NE(first, peeked);
-  {
-    const ScratchScope inner;
-    EXPECT_FALSE(allocateDrawingScratch(100000, 0));
-    EXPECT_EQ(drawingError(), drawingScratchError);
-    const auto large = allocateScratchArray<std::uint8_t>(100000, scratchMayGrow | scratchCleared);
-    ASSERT_EQ(large.size(), 100000u);
-    EXPECT_EQ(large[99999], 0);
-  }
-  EXPECT_EQ(allocateDrawingScratch(0), static_cast<std::byte*>(peeked) + 112);
 }
