@@ -43,16 +43,15 @@ class CopiedRows : public WordSource {
   int firstBit_;  // of the source, under the first bit of a destination row
 };
 
-std::int32_t copyWithOperator(EngineContext& context) {
+void copyWithOperator(EngineContext& context) {
   const TransferOperator chosen = chooseTransferOperator(context, sourceTraitsOf(context));
   CopiedRows source(context, chosen);
   RowPainter painter(context, source, chosen);
   paintRows(context, painter);
-  return 0;
 }
 
 /// Whole pixels as they lie in memory, for equal formats of whole bytes.
-std::int32_t copyBytes(EngineContext& context) {
+void copyBytes(EngineContext& context) {
   const SourcePlace place(context);
   const WordGrid grid = context.dstMap.grid();
   const int sourceBits = (place.right + grid.left) << grid.depthShift;
@@ -71,21 +70,10 @@ std::int32_t copyBytes(EngineContext& context) {
       for (std::size_t i = spans.size(); i-- > 0;) copySpan(row, spans[i]);
     }
   });
-  return 0;
 }
 
 bool isPlainCopy(const EngineContext& context) {
   return context.mode == sourceCopy && !context.colorize;
-}
-
-std::uint32_t chooseCopyLoop(EngineContext& context) {
-  constexpr int bytePixels = 3;
-  const bool asBytes = isPlainCopy(context) && context.dstMap.depthShift >= bytePixels &&
-                       context.srcPixels.sameFormat(context.dstPixels) &&
-                       liesInMemory(context.srcPixels, context.srcMap, context.srcRect) &&
-                       liesInMemory(context.dstPixels, context.dstMap, context.dstRect);
-  context.loopRoutine = asBytes ? copyBytes : copyWithOperator;
-  return 1;
 }
 
 // ---- With a change of depth or colours ---------------------------------------------------------
@@ -140,7 +128,7 @@ ConvertPixels directConversion(const EngineContext& context, const TransferOpera
   return either(nearestIndex<5>, nearestIndex<8>);
 }
 
-std::int32_t convertRows(EngineContext& context) {
+void convertRows(EngineContext& context) {
   const TransferOperator chosen = chooseTransferOperator(context, sourceTraitsOf(context));
   ColorLookup lookup = inverseLookup(currentDevice());
   IndexTable colors;
@@ -161,57 +149,45 @@ std::int32_t convertRows(EngineContext& context) {
   ConvertedRows source(context, convert, lookup);
   RowPainter painter(context, source, chosen);
   paintRows(context, painter);
-  return 0;
 }
 
-std::uint32_t chooseConvertLoop(EngineContext& context) {
-  context.loopRoutine = convertRows;
-  return 1;
-}
-
-void prepareRows(EngineContext& context) {
-  setRowGeometry(context, context.dstRect);
-  const int source = context.srcMap.grid().bitOf(context.srcRect.left);
-  const int destination = context.dstMap.grid().bitOf(context.dstRect.left);
-  context.alignShift = static_cast<std::uint32_t>(destination - source) & 31;
-  chooseRowDirection(context);
+/// Whether the destination lies behind its source in the same memory.
+bool mustGoUpwards(const EngineContext& context) {
+  if (!context.srcPixels.sharesMemoryWith(context.dstPixels) ||
+      context.srcMap.depthShift != context.dstMap.depthShift)
+    return false;
+  const auto offset = [](const PixelMapDescriptor& map, const Rectangle& r) {
+    return map.base + std::ptrdiff_t{r.top - map.bounds.top} * map.rowBytes +
+           (map.grid().bitOf(r.left) >> 3);
+  };
+  return offset(context.dstMap, context.dstRect) > offset(context.srcMap, context.srcRect);
 }
 
 }  // namespace
 
-void chooseRowDirection(EngineContext& context) {
-  if (!context.srcPixels.sharesMemoryWith(context.dstPixels) ||
-      context.srcMap.depthShift != context.dstMap.depthShift)
-    return;
-  const auto offset = [&](const PixelMapDescriptor& map, const Rectangle& r) {
-    return map.base + std::ptrdiff_t{r.top - map.bounds.top} * map.rowBytes +
-           (map.grid().bitOf(r.left) >> 3);
-  };
-  if (offset(context.dstMap, context.dstRect) <= offset(context.srcMap, context.srcRect)) return;
-  context.topRow = context.dstRect.bottom - 1;
-  context.bottomRow = context.dstRect.top - 1;
-  context.rowDirection = -1;
+bool chooseCopyLoop(EngineContext& context) {
+  constexpr int bytePixels = 3;
+  const bool asBytes = isPlainCopy(context) && context.dstMap.depthShift >= bytePixels &&
+                       context.srcPixels.sameFormat(context.dstPixels) &&
+                       liesInMemory(context.srcPixels, context.srcMap, context.srcRect) &&
+                       liesInMemory(context.dstPixels, context.dstMap, context.dstRect);
+  context.loopRoutine = asBytes ? copyBytes : copyWithOperator;
+  return true;
 }
 
-std::int32_t setupSameDepthCopy(EngineContext& context) {
-  prepareRows(context);
-  return runEngineFamily(context, sameDepthCopyFamily);
+bool chooseConvertLoop(EngineContext& context) {
+  context.loopRoutine = convertRows;
+  return true;
 }
 
-std::int32_t setupDirectionalCopy(EngineContext& context) {
-  prepareRows(context);
-  return runEngineFamily(context, directionalCopyFamily);
-}
-
-std::int32_t setupDepthConvert(EngineContext& context) {
-  prepareRows(context);
-  return runEngineFamily(context, depthConvertFamily);
-}
-
-void installCopyChoosers() {
-  setBuiltInChooser(sameDepthCopyFamily, chooseCopyLoop);
-  setBuiltInChooser(directionalCopyFamily, chooseCopyLoop);
-  setBuiltInChooser(depthConvertFamily, chooseConvertLoop);
+void copyRows(EngineContext& context, EngineFamily family) {
+  setRows(context, context.dstRect);
+  if (mustGoUpwards(context)) {
+    context.topRow = context.dstRect.bottom - 1;
+    context.bottomRow = context.dstRect.top - 1;
+    context.rowDirection = -1;
+  }
+  runEngineFamily(context, family);
 }
 
 }  // namespace lumenfold

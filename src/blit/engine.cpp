@@ -6,10 +6,13 @@
 namespace lumenfold {
 
 void startTransferEngine() {
-  startEngineFamilies();
-  installCopyChoosers();
-  installFillChoosers();
-  installLineChooser();
+  EngineChooser builtIn[engineFamilyCount];
+  builtIn[sameDepthCopyFamily] = builtIn[directionalCopyFamily] = chooseCopyLoop;
+  builtIn[depthConvertFamily] = chooseConvertLoop;
+  builtIn[patternFillFamily] = builtIn[maskedPatternFillFamily] = choosePatternLoop;
+  builtIn[lineFamily] = chooseLineLoop;
+  builtIn[spanFillFamily] = chooseSpanLoop;
+  startEngineFamilies(builtIn);
 }
 
 void stopTransferEngine() { stopEngineFamilies(); }

@@ -17,7 +17,6 @@ namespace lumenfold {
 static void takePixelMap(PixelMapDescriptor& to, const PixelMap& map) {
   to.base = map.base;
   to.rowBytes = map.rowBytes & ~pixelMapFlag;
-  to.version = map.storage;
   to.pixelType = map.pixelType;
   to.pixelSize = map.pixelSize;
   to.componentCount = map.componentCount;
@@ -88,19 +87,7 @@ bool liesInMemory(const PixelRows& rows, const PixelMapDescriptor& map, const Re
          rows.bytes(r.bottom - 1 - map.bounds.top, left, right);
 }
 
-void setRowGeometry(EngineContext& context, const Rectangle& covered) {
-  const WordGrid grid = context.dstMap.grid();
-  const int left = grid.bitOf(covered.left), right = grid.bitOf(covered.right);
-  context.firstLongH = grid.left + ((left & ~31) >> grid.depthShift);
-  context.middleLongs = (right >> 5) - (left >> 5);
-  context.leftMask = ~0u >> (left & 31);
-  context.rightMask = ~(~0u >> (right & 31));
-  if (context.middleLongs == 0) {
-    context.leftMask &= context.rightMask;
-    context.rightMask = 0;
-  }
-  context.widthPixels = widthOf(covered);
-  context.rowCount = heightOf(covered);
+void setRows(EngineContext& context, const Rectangle& covered) {
   context.topRow = covered.top;
   context.bottomRow = covered.bottom;
   context.rowDirection = 1;

@@ -18,7 +18,7 @@ struct PixelMapDescriptor {
   std::uint8_t* base;
   std::int32_t rowBytes;
   Rectangle bounds;
-  std::int32_t version, pixelType, pixelSize, componentCount, componentSize;
+  std::int32_t pixelType, pixelSize, componentCount, componentSize;
   ColorLookupTable** colorTable;
   int depthShift;  // log2 of the pixel size
   bool isPixelMap, isScreen;
@@ -63,14 +63,13 @@ struct FillPattern {
 
 class PatternPainter;
 struct EngineContext;
-/// Draws; what it answers is for whoever chose it.
-using EngineLoop = std::int32_t (*)(EngineContext&);
+/// Draws what a context describes.
+using EngineLoop = void (*)(EngineContext&);
 
 struct EngineContext {
   DrawingPort* port;
   bool isColorPort;
   std::int32_t mode;                     // prepared for the destination; patterns may rewrite it
-  std::int32_t requestedMode;            // shapes: before that
   bool colorize;                         // the mode colours the source: not plain black on white
   std::uint32_t forePixels, backPixels;  // pixel values, repeated over 32 bits
   RGBTriple foreRGB, backRGB;
@@ -92,13 +91,7 @@ struct EngineContext {
   bool deviceHasSearch;  // clients match the current device's colours
   IndexTable translationTable;
 
-  // The rows, as words of the destination; filled before the chooser runs
-  std::int32_t firstLongH;            // column where the first word begins
-  std::uint32_t leftMask, rightMask;  // bits of the first and last word that may change
-  std::int32_t widthPixels, rowCount;
-  std::int32_t middleLongs;                      // words after the first
   std::int32_t topRow, bottomRow, rowDirection;  // first row, where to stop, 1 down or -1 up
-  std::uint32_t alignShift;  // how far source bits move right to line up with the destination's
 
   PixelRows srcPixels, dstPixels;
   FillPattern pattern;           // shapes
@@ -110,8 +103,8 @@ struct EngineContext {
   bool isMasked() const { return regionKind != 0 || hasMask; }
 };
 
-/// Fills the fields about the destination's words from the rectangle that the rows cover.
-void setRowGeometry(EngineContext& context, const Rectangle& covered);
+/// Has the rows of a rectangle drawn, downwards.
+void setRows(EngineContext& context, const Rectangle& covered);
 
 /// A copy to be done. The records that it names are the caller's, of any kind that a client may
 /// pass as a bitmap.

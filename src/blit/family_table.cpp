@@ -20,29 +20,16 @@ struct ChooserEntry {
 
 struct FamilyTable {
   std::vector<ChooserEntry> chains[engineFamilyCount];
-  std::size_t capacity = engineFamilyCount;  // grows and shrinks as one block would
   bool enabled = true;
   EngineFinish pendingFinish = nullptr;
   Word currentClientData = 0;
   bool clientAccepts = false;
   EngineClientRecord* clients = nullptr;
-
-  std::size_t entryCount() const {
-    std::size_t count = 0;
-    for (const auto& chain : chains) count += chain.size();
-    return count;
-  }
 };
 FamilyTable table;
-EngineChooser builtInChoosers[engineFamilyCount];
-
-std::uint32_t chooseBuiltIn(EngineContext& context, EngineFamily family) {
-  if (!builtInChoosers[family]) return 0;
-  return builtInChoosers[family](context);
-}
 
 /// The chooser of every client routine.
-std::uint32_t runClientChooser(EngineContext& context) {
+bool runClientChooser(EngineContext& context) {
   table.clientAccepts = true;
   reinterpret_cast<EngineClientRoutine>(table.currentClientData)(context);
   return table.clientAccepts;
@@ -50,8 +37,6 @@ std::uint32_t runClientChooser(EngineContext& context) {
 
 std::int32_t install(Word family, ChooserEntry entry) {
   if (!table.enabled || family < 0 || family >= engineFamilyCount) return refused;
-  const std::size_t count = table.entryCount();
-  if (count == table.capacity) table.capacity = count + engineFamilyCount;
   auto& chain = table.chains[family];
   chain.insert(chain.begin(), entry);
   return 0;
@@ -65,8 +50,6 @@ std::int32_t remove(Word family, EngineChooser chooser) {
   const auto found = std::ranges::find(chain.begin(), end, chooser, &ChooserEntry::chooser);
   if (found == end) return refused;
   chain.erase(found);
-  if (const std::size_t count = table.entryCount(); table.capacity - count >= engineFamilyCount)
-    table.capacity = count;
   return 0;
 }
 
@@ -122,48 +105,37 @@ std::int32_t moveClient(const EngineControlBlock& block) {
   return 0;
 }
 
-template <EngineFamily Family>
-constexpr ChooserEntry builtIn{
-    [](EngineContext& context) { return chooseBuiltIn(context, Family); }, nullptr, 0};
-
-template <std::size_t... I>
-void fillWithBuiltIns(std::index_sequence<I...>) {
-  ((table.chains[I] = {builtIn<static_cast<EngineFamily>(I)>}), ...);
-}
-
 }  // namespace
 
-void setBuiltInChooser(EngineFamily family, EngineChooser chooser) {
-  builtInChoosers[family] = chooser;
-}
-
-void startEngineFamilies() {
+void startEngineFamilies(const EngineChooser (&builtIn)[engineFamilyCount]) {
   table = {};
-  fillWithBuiltIns(std::make_index_sequence<engineFamilyCount>());
+  for (std::size_t i = 0; i < engineFamilyCount; ++i) table.chains[i] = {{builtIn[i], nullptr, 0}};
 }
 
 void stopEngineFamilies() { table = {}; }
 
-EngineFinish callEngineFamilyChooser(EngineContext& context, EngineFamily family) {
+void callEngineFamilyChooser(EngineContext& context, EngineFamily family) {
   context.loopRoutine = nullptr;
+  table.pendingFinish = nullptr;
   const auto& chain = table.chains[family];
   for (std::size_t i = 0; i < chain.size(); ++i) {
     const ChooserEntry entry = chain[i];  // a chooser may install or remove others
     table.currentClientData = entry.clientData;
-    if (entry.chooser(context)) return table.pendingFinish = entry.finish;
+    if (!entry.chooser(context)) continue;
+    table.pendingFinish = entry.finish;
+    return;
   }
-  return table.pendingFinish = nullptr;
 }
 
 void runEngineFinish(std::uint32_t argument) {
-  while (table.pendingFinish && table.pendingFinish(argument) == 0) {
+  while (table.pendingFinish && !table.pendingFinish(argument)) {
   }
   table.pendingFinish = nullptr;
 }
 
-std::int32_t runEngineFamily(EngineContext& context, EngineFamily family) {
+void runEngineFamily(EngineContext& context, EngineFamily family) {
   callEngineFamilyChooser(context, family);
-  return context.loopRoutine ? context.loopRoutine(context) : 0;
+  if (context.loopRoutine) context.loopRoutine(context);
 }
 
 void declineClientChoice() { table.clientAccepts = false; }
@@ -201,8 +173,5 @@ std::int32_t engineFamilyControl(EngineControl selector, EngineControlBlock* blo
       return refused;
   }
 }
-
-std::size_t engineFamilyEntries(EngineFamily family) { return table.chains[family].size(); }
-std::size_t engineFamilyCapacity() { return table.capacity; }
 
 }  // namespace lumenfold

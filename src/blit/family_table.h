@@ -20,19 +20,16 @@ enum EngineFamily : std::uint32_t {
 };
 
 /// Answers whether it takes the context; if so it has stored a loop in it.
-using EngineChooser = std::uint32_t (*)(EngineContext&);
-/// Runs after the loop; 0 asks to be called again.
-using EngineFinish = std::int32_t (*)(std::uint32_t argument);
-
-/// Gives a family its built-in chooser. Whoever implements the family calls it at start-up.
-void setBuiltInChooser(EngineFamily family, EngineChooser chooser);
+using EngineChooser = bool (*)(EngineContext&);
+/// Runs after the loop; false asks to be called again.
+using EngineFinish = bool (*)(std::uint32_t argument);
 
 /// Lets the family's chain choose; the finish routine of the entry that accepts is then pending.
-EngineFinish callEngineFamilyChooser(EngineContext& context, EngineFamily family);
+void callEngineFamilyChooser(EngineContext& context, EngineFamily family);
 void runEngineFinish(std::uint32_t argument);
 
-/// Chooser, loop, and what the loop answers.
-std::int32_t runEngineFamily(EngineContext& context, EngineFamily family);
+/// Lets the family choose a loop, and runs it.
+void runEngineFamily(EngineContext& context, EngineFamily family);
 
 /// A client's routine: it takes the context, or calls declineClientChoice and leaves it alone.
 using EngineClientRoutine = void (*)(EngineContext&);
@@ -65,11 +62,7 @@ struct EngineClientRecord {
   Word clientValue;
 };
 
-void startEngineFamilies();
+void startEngineFamilies(const EngineChooser (&builtIn)[engineFamilyCount]);
 void stopEngineFamilies();
-
-/// What clients could see of the table.
-std::size_t engineFamilyEntries(EngineFamily family);
-std::size_t engineFamilyCapacity();
 
 }  // namespace lumenfold

@@ -20,24 +20,21 @@ bool drawsNothing(const EngineContext& context) {
   return isPlain(context) && (context.mode & 7) > notSourceCopy;
 }
 
-std::int32_t drawStraightLine(EngineContext& context) {
+void drawStraightLine(EngineContext& context) {
   const PointVH pen = context.port->penSize;
   const bool plain = isPlain(context) && pen.v == 1 && pen.h == 1;
   context.dstRect = context.clipRect;
-  if (prepareFillPattern(context) != noError) return 0;
+  if (prepareFillPattern(context) != noError) return;
   if (plain) {
     fillWithPattern(context);
-  } else if (context.isMasked()) {
-    setupMaskedPatternFill(context);
   } else {
-    setupPatternFill(context);
+    fillClipRectangle(context);
   }
-  return 0;
 }
 
-std::int32_t drawSlantedLine(EngineContext& context) {
+void drawSlantedLine(EngineContext& context) {
   const SpanFill::Loop loop = isPlain(context) ? SpanFill::Loop::builtIn : SpanFill::Loop::chosen;
-  if (prepareFillPattern(context) != noError) return 0;
+  if (prepareFillPattern(context) != noError) return;
   const PointVH start = context.lineStart, pen = context.port->penSize;
   const std::int64_t slope = edgeSlope(start, context.lineEnd);
   const std::int64_t crossing = firstCrossing(start, slope);
@@ -51,18 +48,11 @@ std::int32_t drawSlantedLine(EngineContext& context) {
   SpanFill fill(context, loop);
   for (int row = clip.top; row < clip.bottom; ++row, left += slope, right += slope)
     fill.fill(row, left, right);
-  return 0;
-}
-
-std::uint32_t chooseLineLoop(EngineContext& context) {
-  const PointVH a = context.lineStart, b = context.lineEnd;
-  context.loopRoutine = a.v != b.v && a.h != b.h ? drawSlantedLine : drawStraightLine;
-  return 1;
 }
 
 }  // namespace
 
-void setupLineDraw(PointVH from, PointVH to) {
+void drawPenLine(PointVH from, PointVH to) {
   EngineContext context;
   if (!prepareShapeContext(context, frameShape, penStrokeRectangle(from, to), nullptr,
                            chooseShapePattern) ||
@@ -74,6 +64,10 @@ void setupLineDraw(PointVH from, PointVH to) {
   runEngineFinish(context.finishArgument);
 }
 
-void installLineChooser() { setBuiltInChooser(lineFamily, chooseLineLoop); }
+bool chooseLineLoop(EngineContext& context) {
+  const PointVH a = context.lineStart, b = context.lineEnd;
+  context.loopRoutine = a.v != b.v && a.h != b.h ? drawSlantedLine : drawStraightLine;
+  return true;
+}
 
 }  // namespace lumenfold

@@ -35,22 +35,20 @@ bool coversWholeRows(const EngineContext& context) {
   return clip.left == grid.left && bits % 32 == 0 && context.dstPixels.isWholeRow(bits);
 }
 
-std::int32_t fillWholeRows(EngineContext& context) {
+void fillWholeRows(EngineContext& context) {
   const Rectangle& clip = context.clipRect;
   const int wordsPerRow = context.dstMap.grid().wordOf(clip.right);
   context.dstPixels.fill(clip.top - context.dstMap.bounds.top, 0,
                          static_cast<std::size_t>(wordsPerRow) * heightOf(clip),
                          context.pattern.words[0]);
-  return 0;
 }
 
-std::int32_t fillThroughWindowSystem(EngineContext& context) {
+void fillThroughWindowSystem(EngineContext& context) {
   fillWindowRectangle(context.dstMap, context.clipRect, context.pattern.words[0]);
-  return 0;
 }
 
 /// Draws the pattern once and copies its rows on from there.
-std::int32_t repeatPattern(EngineContext& context) {
+void repeatPattern(EngineContext& context) {
   const Rectangle whole = context.clipRect;
   const int period = context.pattern.rowCount(), top = context.dstMap.bounds.top;
   context.bottomRow = std::min<int>(whole.top + period, whole.bottom);
@@ -63,7 +61,6 @@ std::int32_t repeatPattern(EngineContext& context) {
     std::memcpy(context.dstPixels.bytes(row - top, left, right),
                 context.dstPixels.bytes(row - period - top, left, right), size);
   }
-  return 0;
 }
 
 EngineLoop patternLoopFor(const EngineContext& context) {
@@ -80,21 +77,10 @@ EngineLoop patternLoopFor(const EngineContext& context) {
   return copiesRows ? repeatPattern : fillWithPattern;
 }
 
-std::uint32_t choosePatternLoop(EngineContext& context) {
-  context.loopRoutine = patternLoopFor(context);
-  return 1;
-}
-
 /// Fills the destination rectangle, a piece of one row.
-std::int32_t fillSpan(EngineContext& context) {
+void fillSpan(EngineContext& context) {
   const ColumnSpan span{context.dstRect.left, context.dstRect.right};
   context.spanPainter->paint(context.dstRect.top, {&span, 1});
-  return 0;
-}
-
-std::uint32_t chooseSpanLoop(EngineContext& context) {
-  context.loopRoutine = fillSpan;
-  return 1;
 }
 
 /// Rows repeat above the first one, too.
@@ -153,28 +139,28 @@ void SpanFill::fill(int row, std::int64_t left, std::int64_t right) {
     if (pieceFrom >= pieceEnd) continue;
     context_.dstRect = {static_cast<std::int16_t>(row), static_cast<std::int16_t>(pieceFrom),
                         static_cast<std::int16_t>(row + 1), static_cast<std::int16_t>(pieceEnd)};
-    setRowGeometry(context_, context_.dstRect);
     context_.loopRoutine(context_);
   }
 }
 
-std::int32_t fillWithPattern(EngineContext& context) {
+void fillWithPattern(EngineContext& context) {
   PatternPainter painter(context);
   forEachClippedRow(context,
                     [&](int row, std::span<const ColumnSpan> spans) { painter.paint(row, spans); });
-  return 0;
 }
 
-void setupPatternFill(EngineContext& context) { runEngineFamily(context, patternFillFamily); }
-
-void setupMaskedPatternFill(EngineContext& context) {
-  runEngineFamily(context, maskedPatternFillFamily);
+void fillClipRectangle(EngineContext& context) {
+  runEngineFamily(context, context.isMasked() ? maskedPatternFillFamily : patternFillFamily);
 }
 
-void installFillChoosers() {
-  setBuiltInChooser(patternFillFamily, choosePatternLoop);
-  setBuiltInChooser(maskedPatternFillFamily, choosePatternLoop);
-  setBuiltInChooser(spanFillFamily, chooseSpanLoop);
+bool choosePatternLoop(EngineContext& context) {
+  context.loopRoutine = patternLoopFor(context);
+  return true;
+}
+
+bool chooseSpanLoop(EngineContext& context) {
+  context.loopRoutine = fillSpan;
+  return true;
 }
 
 }  // namespace lumenfold

@@ -52,10 +52,11 @@ class SpanFill {
 };
 
 /// Fills the clip rectangle without asking anybody.
-std::int32_t fillWithPattern(EngineContext& context);
+void fillWithPattern(EngineContext& context);
 
-/// The built-in choosers of patterns, lines and spans.
-void installFillChoosers();
-void installLineChooser();
+// The built-in choosers
+bool choosePatternLoop(EngineContext& context);
+bool chooseLineLoop(EngineContext& context);
+bool chooseSpanLoop(EngineContext& context);
 
 }  // namespace lumenfold

@@ -32,8 +32,7 @@ bool prepareShapeContext(EngineContext& c, ShapeVerb verb, const Rectangle& shap
   choosePattern(c, verb);
   if (c.mode == drawNothing) return false;
   prepareTransferModeAndColors(c);
-  c.requestedMode = c.mode;
-  setRowGeometry(c, c.clipRect);
+  setRows(c, c.clipRect);
   c.dstPixels = pixelRowsOf(c.dstMap);
   return true;
 }

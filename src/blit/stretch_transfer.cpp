@@ -169,7 +169,7 @@ void drawScaled(const EngineContext& context, Combining combining, StretchTables
 }  // namespace
 
 void stretchTransfer(EngineContext& context) {
-  setRowGeometry(context, context.clipRect);
+  setRows(context, context.clipRect);
   const KeptSource kept(context);
   const bool asksForDither = context.mode & ditherCopy;
   const bool dithers = asksForDither && context.dstMap.depthShift != 5;

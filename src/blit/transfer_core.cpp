@@ -141,11 +141,9 @@ void runFamily(EngineContext& c, bool stretches) {
   if (stretches) {
     stretchTransfer(c);
   } else if (converts) {
-    setupDepthConvert(c);
-  } else if (c.isMasked()) {
-    setupDirectionalCopy(c);
+    copyRows(c, depthConvertFamily);
   } else {
-    setupSameDepthCopy(c);
+    copyRows(c, c.isMasked() ? directionalCopyFamily : sameDepthCopyFamily);
   }
   runEngineFinish(c.finishArgument);
 }

@@ -77,11 +77,7 @@ void fill(ShapeVerb verb, const Rectangle& rect, ScanRegion** mask = nullptr) {
   if (!prepareShapeContext(context, verb, rect, mask, chooseShapePattern)) return;
   context.dstRect = context.clipRect;
   if (prepareFillPattern(context) != noError) return;
-  if (context.regionKind != 0) {
-    setupMaskedPatternFill(context);
-  } else {
-    setupPatternFill(context);
-  }
+  fillClipRectangle(context);
   runEngineFinish(context.finishArgument);
 }
 
@@ -102,8 +98,8 @@ class PenSizeScope {
 void drawSide(DrawingPort& port, const Rectangle& side, int penWidth) {
   if (penWidth != 1) return fill(frameShape, side);
   const PenSizeScope scope(port, {1, 1});
-  setupLineDraw({side.top, side.left}, {static_cast<std::int16_t>(side.bottom - 1),
-                                        static_cast<std::int16_t>(side.right - 1)});
+  drawPenLine({side.top, side.left}, {static_cast<std::int16_t>(side.bottom - 1),
+                                      static_cast<std::int16_t>(side.right - 1)});
 }
 
 /// Four sides as wide as the pen; a rectangle that they would cover is painted whole.
@@ -126,7 +122,7 @@ void framePolygon(DrawingPort& port, Polygon** polygon) {
   const std::size_t count = pointsOf(polygon).size();
   for (std::size_t i = 1; i < count; ++i) {
     const PointVH from = pointsOf(polygon)[i - 1], to = pointsOf(polygon)[i];
-    setupLineDraw(from, to);
+    drawPenLine(from, to);
     globals().highlightModeFlags = highlightFlags;
     port.penLocation = to;
   }
@@ -263,7 +259,7 @@ void defaultLineProc(DrawingPort& port, PointVH end) {
   }
   recordLine(end);
   if (port.penVisibility >= 0)
-    drawOnDevices(port, penStrokeRectangle(start, end), [&] { setupLineDraw(start, end); });
+    drawOnDevices(port, penStrokeRectangle(start, end), [&] { drawPenLine(start, end); });
   port.penLocation = end;
   if (port.isColor()) port.color.penFraction = penInPixelCentre;
 }

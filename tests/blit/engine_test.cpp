@@ -18,21 +18,19 @@ constexpr Rectangle bounds{0, 0, 8, 8};
 
 std::vector<int> calls;
 
-std::uint32_t takeNothing(EngineContext&) {
+bool takeNothing(EngineContext&) {
   calls.push_back(1);
-  return 0;
+  return false;
 }
-std::uint32_t takeRows(EngineContext& context) {
+bool takeRows(EngineContext& context) {
   calls.push_back(2);
   context.loopRoutine = [](EngineContext& c) {
-    for (int row = c.topRow; row < c.bottomRow; ++row)
-      c.dstPixels.write(row, 0, 0x00ABCDEF, c.leftMask);
-    return 0;
+    for (int row = c.topRow; row < c.bottomRow; ++row) c.dstPixels.write(row, 0, 0x00ABCDEF, ~0u);
   };
   context.finishArgument = 5;
-  return 1;
+  return true;
 }
-std::int32_t finishTwice(std::uint32_t argument) {
+bool finishTwice(std::uint32_t argument) {
   calls.push_back(static_cast<int>(argument));
   return calls.size() > 4;
 }
@@ -62,7 +60,6 @@ TEST(EngineFamilies, LetClientsChooseBeforeTheLibrary) {
   EngineControlBlock second = block(address(takeNothing), 0, sameDepthCopyFamily);
   EngineControlBlock third = block(0, address(refuse), sameDepthCopyFamily);
   EXPECT_EQ(engineFamilyControl(EngineControl::installChooser, &first), 0);
-  EXPECT_EQ(engineFamilyCapacity(), 14u);
   EXPECT_EQ(engineFamilyControl(EngineControl::installChooser, &second), 0);
   EXPECT_EQ(engineFamilyControl(EngineControl::installRoutine, &third), 0);
   calls.clear();
@@ -83,11 +80,12 @@ TEST(EngineFamilies, LetClientsChooseBeforeTheLibrary) {
   EXPECT_EQ(engineFamilyControl(EngineControl::defaultRoutine, &standard), 0);
   standard.words[2] = sameDepthCopyFamily;
   EXPECT_EQ(engineFamilyControl(EngineControl::installRoutine, &standard), 0);
-  EXPECT_EQ(engineFamilyEntries(sameDepthCopyFamily), 3u);
+  calls.clear();
+  copyBlack(world);
+  EXPECT_EQ(calls, (std::vector{1, 2, 5, 5, 5}));
   EXPECT_EQ(engineFamilyControl(EngineControl::removeChooser, &first), 0);
   EXPECT_EQ(engineFamilyControl(EngineControl::removeChooser, &second), 0);
   EXPECT_EQ(engineFamilyControl(EngineControl::removeChooser, &second), -1);
-  EXPECT_EQ(engineFamilyCapacity(), 7u);
   second.words[2] = engineFamilyCount;
   EXPECT_EQ(engineFamilyControl(EngineControl::installChooser, &second), -1);
 }
@@ -333,20 +331,6 @@ TEST(ShapeContext, FillsWhatThePortShows) {
     EngineContext context;
     EXPECT_FALSE(prepareShapeContext(context, paintShape, wide, nullptr, chooseCopy));
   }
-}
-
-TEST(ShapeContext, MasksTheEndsOfARow) {
-  const World world(8, 8, bounds);
-  const DrawingColorsScope scope(*world.port());
-  EngineContext context;
-  const auto chooseCopy = [](EngineContext& c, ShapeVerb) { c.mode = patternCopy; };
-  ASSERT_TRUE(prepareShapeContext(context, paintShape, {1, 5, 3, 7}, nullptr, chooseCopy));
-  EXPECT_EQ(context.middleLongs, 0);
-  EXPECT_EQ(context.leftMask, 0x00FFFF00u);
-  EXPECT_EQ(context.firstLongH, 4);
-  ASSERT_TRUE(prepareShapeContext(context, paintShape, {1, 1, 3, 8}, nullptr, chooseCopy));
-  EXPECT_EQ(context.leftMask, 0x00FFFFFFu);
-  EXPECT_EQ(context.rightMask, 0u);
 }
 
 TEST(ExpandOneBitImage, RepeatsBitsOrMakesColors) {

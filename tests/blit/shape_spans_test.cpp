@@ -220,9 +220,9 @@ TEST(PenLines, AndFramesAskTheFamiliesOnlyForWhatIsNotPlain) {
   const World world(8, 8, canvas);
   std::vector<EngineControlBlock> blocks;
   const auto watch = [&]<EngineFamily Family>() {
-    const EngineChooser chooser = [](EngineContext&) -> std::uint32_t {
+    const EngineChooser chooser = [](EngineContext&) {
       asked.push_back(Family);
-      return 0;
+      return false;
     };
     blocks.push_back({{reinterpret_cast<Word>(chooser), 0, Family, 0, 0, 0}});
     engineFamilyControl(EngineControl::installChooser, &blocks.back());

@@ -332,9 +332,9 @@ TEST(ScreenShapes, AreDrawnOnceForEachScreenThatTheyTouch) {
   GetCurrentPort(&before);
   DrawingPort port{};
   InitializeColorDrawingPort(&port);
-  const EngineChooser watch = [](EngineContext& context) -> std::uint32_t {
+  const EngineChooser watch = [](EngineContext& context) {
     seen.push_back({GetCurrentDevice(), context.port->penLocation});
-    return 0;
+    return false;
   };
   EngineControlBlock block{{reinterpret_cast<Word>(watch), 0, lineFamily}};
   engineFamilyControl(EngineControl::installChooser, &block);
