@@ -20,9 +20,4 @@ bool prepareShapeContext(EngineContext& context, ShapeVerb verb, const Rectangle
 /// What a pen stroke covers with the current port's pen.
 Rectangle penStrokeRectangle(PointVH a, PointVH b);
 
-/// A 16 x 16 image of one bit as pixels of another depth: set bits become black (or white when
-/// inverted, which masks want) of direct pixels and all ones of indexed ones. Pixels are native
-/// numbers, at most 1024 bytes; other depths than 1, 2, 4, 8, 16, 24 and 32 do nothing.
-void expandOneBitImage(const std::uint8_t* image, void* pixels, int depth, bool invert);
-
 }  // namespace lumenfold
