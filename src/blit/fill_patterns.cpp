@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "blit/pixel_values.h"
-#include "blit/shape_families.h"
+#include "blit/shapes.h"
 #include "blit/transfer_colors.h"
 #include "drawing/ports.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "blit/pattern_fills.h"
-#include "blit/shape_families.h"
+#include "blit/shapes.h"
 #include "drawing/ports.h"
 #include "drawing/shape_edges.h"
 
@@ -54,8 +54,7 @@ void drawSlantedLine(EngineContext& context) {
 
 void drawPenLine(PointVH from, PointVH to) {
   EngineContext context;
-  if (!prepareShapeContext(context, frameShape, penStrokeRectangle(from, to), nullptr,
-                           chooseShapePattern) ||
+  if (!prepareShapeContext(context, frameShape, penStrokeRectangle(from, to)) ||
       drawsNothing(context))
     return;
   context.lineStart = from.v <= to.v ? from : to;

@@ -6,7 +6,7 @@
 #include <limits>
 
 #include "blit/pattern_fills.h"
-#include "blit/shape_families.h"
+#include "blit/shapes.h"
 #include "drawing/ports.h"
 #include "drawing/rectangles.h"
 #include "drawing/shape_edges.h"
@@ -119,9 +119,7 @@ class Wedge {
 void drawOvalShapeSpans(ShapeVerb verb, const Rectangle& rect, int ovalWidth, int ovalHeight,
                         int startAngle, int arcAngle) {
   EngineContext context;
-  if (!prepareShapeContext(context, verb, rect, nullptr, chooseShapePattern) ||
-      prepareFillPattern(context) != noError)
-    return;
+  if (!prepareShapeContext(context, verb, rect) || prepareFillPattern(context) != noError) return;
   const Rectangle clip = context.clipRect;
   OvalRows oval(rect, ovalWidth, ovalHeight, verb == frameShape, context.port->penSize);
   std::optional<Wedge> wedge;

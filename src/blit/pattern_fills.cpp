@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "blit/shape_families.h"
+#include "blit/shapes.h"
 #include "drawing/rectangles.h"
 #include "drawing/window_pixels.h"
 

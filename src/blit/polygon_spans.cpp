@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "blit/pattern_fills.h"
-#include "blit/shape_families.h"
+#include "blit/shapes.h"
 #include "drawing/polygons.h"
 #include "drawing/ports.h"
 #include "drawing/shape_edges.h"
@@ -50,7 +50,7 @@ void sortByColumn(std::vector<Edge>& edges) {
 
 void drawPolygonSpans(ShapeVerb verb, Polygon** polygon) {
   EngineContext context;
-  if (!prepareShapeContext(context, verb, (*polygon)->box, nullptr, chooseShapePattern) ||
+  if (!prepareShapeContext(context, verb, (*polygon)->box) ||
       prepareFillPattern(context) != noError)
     return;
   const Rectangle clip = context.clipRect;

@@ -1,7 +1,9 @@
-#include "blit/shape_context.h"
+// Where shapes, lines and fills begin: a context for drawing into the current port.
 
 #include <algorithm>
 
+#include "blit/fill_patterns.h"
+#include "blit/shapes.h"
 #include "blit/transfer_colors.h"
 #include "drawing/devices.h"
 #include "drawing/ports.h"
@@ -10,7 +12,7 @@
 namespace lumenfold {
 
 bool prepareShapeContext(EngineContext& c, ShapeVerb verb, const Rectangle& shape,
-                         ScanRegion** mask, ChooseShapePattern choosePattern) {
+                         ScanRegion** mask) {
   c = {};
   c.port = currentPort();
   c.isColorPort = c.port->isColor();
@@ -29,7 +31,7 @@ bool prepareShapeContext(EngineContext& c, ShapeVerb verb, const Rectangle& shap
   const ClipKind kind = classifyClip(c.regions, c.clipRect);
   if (kind == ClipKind::nothing) return false;
   c.regionKind = kind == ClipKind::complex;
-  choosePattern(c, verb);
+  chooseShapePattern(c, verb);
   if (c.mode == drawNothing) return false;
   prepareTransferModeAndColors(c);
   setRows(c, c.clipRect);

@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "blit/family_table.h"
-#include "blit/shape_families.h"
+#include "blit/shapes.h"
 #include "blit/transfer_colors.h"
 #include "drawing/colors.h"
 #include "drawing/devices.h"
@@ -74,7 +74,7 @@ void drawOnDevices(DrawingPort& port, const Rectangle& shape, Draw draw) {
 
 void fill(ShapeVerb verb, const Rectangle& rect, ScanRegion** mask = nullptr) {
   EngineContext context;
-  if (!prepareShapeContext(context, verb, rect, mask, chooseShapePattern)) return;
+  if (!prepareShapeContext(context, verb, rect, mask)) return;
   context.dstRect = context.clipRect;
   if (prepareFillPattern(context) != noError) return;
   fillClipRectangle(context);

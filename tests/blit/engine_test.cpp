@@ -4,7 +4,7 @@
 
 #include "blit/family_table.h"
 #include "blit/row_pipeline.h"
-#include "blit/shape_context.h"
+#include "blit/shapes.h"
 #include "blit/transfer_colors.h"
 #include "frame/globals.h"
 #include "support/plain_pixels.h"
@@ -296,7 +296,6 @@ TEST(TransferEntries, SurviveDamagedRegions) {
 TEST(ShapeContext, FillsWhatThePortShows) {
   std::mt19937 random(3);
   constexpr Rectangle wide{0, 0, 12, 70};
-  const auto chooseCopy = [](EngineContext& context, ShapeVerb) { context.mode = patternCopy; };
   constexpr FourCharacterCode formats[][2] = {
       {1, 1}, {4, 4}, {8, 8}, {pixelFormat::little565, 16}, {24, 24}, {32, 32}};
   for (const auto& [format, depth] : formats) {
@@ -312,7 +311,7 @@ TEST(ShapeContext, FillsWhatThePortShows) {
         for (int h = 0; h < wide.right; ++h) pixels.set(h, v, old);
       const DrawingColorsScope scope(*world.port());
       EngineContext context;
-      if (prepareShapeContext(context, paintShape, shape, nullptr, chooseCopy)) {
+      if (prepareShapeContext(context, paintShape, shape)) {
         const std::uint32_t word = repeatPixel(ink, context.dstMap.depthShift);
         forEachClippedRow(context, [&](int row, std::span<const ColumnSpan> spans) {
           fillSpans(context, row, spans, word);
@@ -329,6 +328,6 @@ TEST(ShapeContext, FillsWhatThePortShows) {
     }
     DecrementPenVisibility();
     EngineContext context;
-    EXPECT_FALSE(prepareShapeContext(context, paintShape, wide, nullptr, chooseCopy));
+    EXPECT_FALSE(prepareShapeContext(context, paintShape, wide));
   }
 }

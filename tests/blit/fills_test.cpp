@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "blit/shape_families.h"
+#include "blit/shapes.h"
 #include "blit/transfer_core.h"
 #include "support/plain_pixels.h"
 
@@ -163,8 +163,7 @@ TEST(PatternFills, GiveLoopsThePatternAsPixels) {
     SetPenMode(static_cast<std::int16_t>(each.mode));
     const DrawingColorsScope scope(*world.port());
     EngineContext context;
-    ASSERT_TRUE(
-        prepareShapeContext(context, paintShape, {0, 0, 8, 8}, nullptr, chooseShapePattern));
+    ASSERT_TRUE(prepareShapeContext(context, paintShape, {0, 0, 8, 8}));
     ASSERT_EQ(prepareFillPattern(context), noError);
     EXPECT_EQ(context.mode, each.preparedMode);
     EXPECT_EQ(context.pattern.wordsPerRow, each.wordsPerRow);

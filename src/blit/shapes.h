@@ -1,24 +1,32 @@
-// The families that draw shapes, as the standard drawing procedures call them.
+// Shapes, as the standard drawing procedures have them drawn: each into the current port on the
+// current device. Keep a DrawingColorsScope around the calls: the device that describes the port's
+// pixels becomes the current one.
 #pragma once
 
-#include "blit/shape_context.h"
+#include <lumenfold/shapes.h>
+
+#include "blit/transfer_core.h"
 
 namespace lumenfold {
 
-// Steps of a fill within a context that prepareShapeContext has made
+// Steps of a fill
 
-/// The verb's pattern and mode from the port; given to prepareShapeContext.
-void chooseShapePattern(EngineContext& context, ShapeVerb verb);
+/// Clips the shape to the port and prepares pattern, mode, colours and rows. Answers whether there
+/// is anything to draw.
+bool prepareShapeContext(EngineContext& context, ShapeVerb verb, const Rectangle& shape,
+                         ScanRegion** mask = nullptr);
 /// Turns the pattern into rows of destination pixels; an error draws nothing.
 ErrorCode prepareFillPattern(EngineContext& context);
 /// With the prepared pattern, within the context's regions.
 void fillClipRectangle(EngineContext& context);
 
-// Whole shapes: each draws into the current port on the current device, with a context of its own.
-// Keep a DrawingColorsScope around them.
+// Whole shapes
 
 /// A line of the port's pen. The pen's location stays.
 void drawPenLine(PointVH from, PointVH to);
+/// What it covers.
+Rectangle penStrokeRectangle(PointVH a, PointVH b);
+
 /// Ovals and arcs have the rectangle's own size, rounded rectangles that of their corners. Degrees
 /// clockwise from twelve o'clock: the start in 0 to 360, the arc above 0; 360 is all of it.
 void drawOvalShapeSpans(ShapeVerb verb, const Rectangle& rect, int ovalWidth, int ovalHeight,
