@@ -3,13 +3,13 @@
 
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
-#include <unistd.h>
 
-#include <filesystem>
 #include <string>
 #include <vector>
 
-#include "platform/files.h"
+#include "storage/byte_order.h"
+#include "support/handles.h"
+#include "support/temporary_folder.h"
 
 using namespace lumenfold;
 
@@ -71,7 +71,7 @@ Word answerNothing(const ComponentParamBlock*, Word) { return 0; }
 class Registration : public testing::Test {
  protected:
   void SetUp() override {
-    const CountedString name(platform::windowsPath(path.string()));
+    const CountedString name(folder.path("components"));
     CreateResourceFileByName(name);
     file = OpenResourceFileByName(name);
     ASSERT_GT(file, 0);
@@ -88,13 +88,10 @@ class Registration : public testing::Test {
         EXPECT_EQ(DestroyComponentEntry(left), noError);
     }
     CloseResourceFile(file);
-    DeleteFileByName(CountedString(platform::windowsPath(path.string())));
   }
 
   Handle add(FourCharacterCode type, std::int16_t id, const Record& record) {
-    Handle handle = nullptr;
-    NewHandleFromBytes(record.bytes.data(), &handle,
-                       static_cast<std::int32_t>(record.bytes.size()));
+    const Handle handle = newHandle(charactersOf(record.bytes));
     AddResourceToCurrentFile(handle, type, id, nullptr);
     EXPECT_EQ(LastResourceError(), noError);
     return handle;
@@ -118,8 +115,7 @@ class Registration : public testing::Test {
     return subtypes;
   }
 
-  const std::filesystem::path path =
-      std::filesystem::temp_directory_path() / ("components." + std::to_string(getpid()));
+  TemporaryFolder folder;
   ResourceFileRef file = 0;
   ComponentReference coded = 0;
 };

@@ -1,35 +1,21 @@
-#include "frame/memory.h"
-
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 
 #include <limits>
 #include <string>
 
+#include "support/handles.h"
+
 using namespace lumenfold;
-
-namespace {
-
-Handle handleWith(std::string_view text) {
-  Handle handle = nullptr;
-  NewHandleFromBytes(text.data(), &handle, static_cast<std::int32_t>(text.size()));
-  return handle;
-}
-
-std::string textOf(Handle handle) {
-  return {static_cast<const char*>(*handle), static_cast<std::size_t>(GetHandleLength(handle))};
-}
 
 constexpr std::int32_t impossibleSizes[] = {-1, -4, std::numeric_limits<std::int32_t>::min()};
 
-}  // namespace
-
 TEST(Memory, HandlesKeepTheirBytesWhileTheirSizeChanges) {
-  const Handle handle = handleWith("abc");
+  const Handle handle = newHandle("abc");
   ResizeHandle(handle, 100000);
-  EXPECT_EQ(textOf(handle).substr(0, 3), "abc");
+  EXPECT_EQ(contentsOf(handle).substr(0, 3), "abc");
   ResizeHandle(handle, 2);
-  EXPECT_EQ(textOf(handle), "ab");
+  EXPECT_EQ(contentsOf(handle), "ab");
   EXPECT_EQ(HandleFromBlockPointer(*handle), handle);
 
   LockHandle(handle);
@@ -39,7 +25,7 @@ TEST(Memory, HandlesKeepTheirBytesWhileTheirSizeChanges) {
   ResizeHandle(handle, 1000000);  // would have to move
   EXPECT_EQ(GetMemoryErrorWord(), memoryFullError);
   EXPECT_EQ(*handle, block);
-  EXPECT_EQ(textOf(handle), "a");
+  EXPECT_EQ(contentsOf(handle), "a");
   DiscardHandleBlock(handle);
   EXPECT_EQ(GetMemoryErrorWord(), handleLockedError);
   DestroyHandle(handle);
@@ -48,13 +34,13 @@ TEST(Memory, HandlesKeepTheirBytesWhileTheirSizeChanges) {
 TEST(Memory, EmptyHandlesStayValid) {
   const Handle none = AllocateHandle(0);
   EXPECT_NE(*none, nullptr);
-  const Handle handle = handleWith("abc");
+  const Handle handle = newHandle("abc");
   DiscardHandleBlock(handle);
   EXPECT_EQ(*handle, nullptr);
   EXPECT_EQ(GetHandleLength(handle), 0);
   EXPECT_EQ(GetMemoryErrorWord(), noError);
   EXPECT_EQ(AppendBytesToHandle("xy", handle, 2), noError);
-  EXPECT_EQ(textOf(handle), "xy");
+  EXPECT_EQ(contentsOf(handle), "xy");
   DestroyHandle(handle);
   DestroyHandle(none);
 }
@@ -91,7 +77,7 @@ TEST(Memory, RefusesWhatIsNoHandle) {
 }
 
 TEST(Memory, RefusesImpossibleSizes) {
-  const Handle handle = handleWith("abc");
+  const Handle handle = newHandle("abc");
   for (const std::int32_t size : impossibleSizes) {
     EXPECT_EQ(AllocateHandle(size), nullptr);
     EXPECT_EQ(AllocateClearedPointer(size), nullptr);
@@ -102,11 +88,11 @@ TEST(Memory, RefusesImpossibleSizes) {
     EXPECT_EQ(GetMemoryErrorWord(), memoryFullError);
     EXPECT_EQ(AppendBytesToHandle("x", handle, size), memoryFullError);
     CopyBytes("x", *handle, size);
-    EXPECT_EQ(textOf(handle), "abc");
+    EXPECT_EQ(contentsOf(handle), "abc");
   }
   EXPECT_EQ(AppendBytesToHandle("x", handle, 0x7FFFFFFE), memoryFullError);
   EXPECT_EQ(SearchReplaceInHandle(handle, 0, nullptr, 0, "x", 0x7FFFFFFE), 0);
-  EXPECT_EQ(textOf(handle), "abc");
+  EXPECT_EQ(contentsOf(handle), "abc");
   DestroyHandle(handle);
 }
 
@@ -139,16 +125,16 @@ TEST(Memory, NeverPurgesWhatAnOperationWorksOn) {
     EXPECT_EQ(*bystander, nullptr);
     DestroyHandle(bystander);
   };
-  const Handle source = handleWith("source"), grows = handleWith("grows ");
+  const Handle source = newHandle("source"), grows = newHandle("grows ");
   Handle copy = source;
   MarkHandlePurgeable(source);
   MarkHandlePurgeable(grows);
   purges([&] { AppendHandleToHandle(source, grows); });
   purges([&] { CloneHandleInPlace(&copy); });
   purges([&] { ResizeHandle(source, 5000); });
-  EXPECT_EQ(textOf(grows), "grows source");
-  EXPECT_EQ(textOf(copy), "source");
-  EXPECT_EQ(textOf(source).substr(0, 6), "source");
+  EXPECT_EQ(contentsOf(grows), "grows source");
+  EXPECT_EQ(contentsOf(copy), "source");
+  EXPECT_EQ(contentsOf(source).substr(0, 6), "source");
   for (const Handle each : {much, source, grows, copy}) DestroyHandle(each);
 }
 
@@ -168,15 +154,15 @@ TEST(Memory, CountsWhatIsInUse) {
 }
 
 TEST(Memory, CopiesAndJoinsHandles) {
-  const Handle original = handleWith("one");
+  const Handle original = newHandle("one");
   Handle copy = original;
   EXPECT_EQ(CloneHandleInPlace(&copy), noError);
   EXPECT_NE(copy, original);
   EXPECT_EQ(AppendHandleToHandle(original, copy), noError);
   EXPECT_EQ(AppendHandleToHandle(copy, copy), noError);
-  EXPECT_EQ(textOf(copy), "oneoneoneone");
+  EXPECT_EQ(contentsOf(copy), "oneoneoneone");
   EXPECT_EQ(SetHandleBytes("two!", copy, 4), noError);
-  EXPECT_EQ(textOf(copy), "two!");
+  EXPECT_EQ(contentsOf(copy), "two!");
   DestroyHandle(copy);
   EXPECT_EQ(CloneHandleInPlace(&copy), notAHandleError);
   EXPECT_EQ(copy, nullptr);
@@ -214,11 +200,11 @@ TEST(Memory, SearchesAndReplaces) {
       {0, nullptr, 1, "Z", -1, -1, "abcdabcd"},
   };
   for (const Case& each : cases) {
-    const Handle handle = handleWith("abcdabcd");
+    const Handle handle = newHandle("abcdabcd");
     EXPECT_EQ(SearchReplaceInHandle(handle, each.offset, each.pattern, each.patternLength,
                                     each.replacement, each.replacementLength),
               each.answer);
-    EXPECT_EQ(textOf(handle), each.after);
+    EXPECT_EQ(contentsOf(handle), each.after);
     DestroyHandle(handle);
   }
 }

@@ -7,8 +7,8 @@
 #include <exception>
 #include <string>
 
-#include "drawing/drawing_state.h"
 #include "drawing/compressed_pictures.h"
+#include "drawing/drawing_state.h"
 #include "frame/memory.h"
 #include "platform/desktop.h"
 

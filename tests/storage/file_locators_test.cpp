@@ -2,13 +2,10 @@
 #include <lumenfold/lumenfold.h>
 
 #include "storage/byte_order.h"
+#include "support/handles.h"
 #include "support/temporary_folder.h"
 
 using namespace lumenfold;
-
-static std::string bytesOf(Handle handle) {
-  return {static_cast<const char*>(*handle), static_cast<std::size_t>(GetHandleLength(handle))};
-}
 
 static std::string counted(const char* text, std::size_t room) {
   std::string field = std::string(1, static_cast<char>(std::strlen(text))) + text;
@@ -30,7 +27,7 @@ TEST(FileLocators, AreStoredExactly) {
       std::string("\0\2\0\x14X:movies:sound:a.mov", 24) + std::string("\xFF\xFF\0\0", 4);
   expected.resize(164 + 10 + 24 + 4 * 3);
   expected[5] = static_cast<char>(expected.size());
-  EXPECT_EQ(bytesOf(locator), expected);
+  EXPECT_EQ(contentsOf(locator), expected);
 
   CountedString info;
   EXPECT_EQ(GetFileLocatorInfo(locator, 0, info), noError);
@@ -54,7 +51,7 @@ TEST(FileLocators, TakeFullPathsOnly) {
     const auto length = static_cast<std::int16_t>(std::strlen(each.path));
     EXPECT_EQ(NewFileLocatorFromPath(length, each.path, 0, 0, &locator), each.error) << each.path;
     if (!locator) continue;
-    EXPECT_EQ(bytesOf(locator)[9], each.kind) << each.path;
+    EXPECT_EQ(contentsOf(locator)[9], each.kind) << each.path;
     CountedString path;
     GetFileLocatorInfo(locator, 0, path);
     EXPECT_EQ(path.view(), each.path);
@@ -88,7 +85,7 @@ TEST(FileLocators, FindTheTargetAfterBothHaveMoved) {
   EXPECT_EQ(changed, 1);
   EXPECT_EQ(UpdateFileLocator(&newBase, &target, locator, &changed), noError);
   EXPECT_EQ(changed, 0);
-  EXPECT_TRUE(bytesOf(locator).ends_with("mine"));
+  EXPECT_TRUE(contentsOf(locator).ends_with("mine"));
   DestroyHandle(locator);
   DestroyHandle(alone);
 }

@@ -134,7 +134,7 @@ TEST_F(Forks, TheLibrarysOwnFileCanOnlyBeRead) {
 TEST_F(Forks, DamagedContainersHoldNoFork) {
   const auto kindOf = [](const std::string& bytes, bool atEnd) {
     ForkRange range;
-    const std::span all(reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size());
+    const auto all = bytesOf(bytes);
     const auto size = static_cast<std::int64_t>(bytes.size());
     return atEnd ? findTrailerFork(all.last(std::min<std::size_t>(512, all.size())), size,
                                    resourceForkKind, &range)
@@ -211,7 +211,7 @@ TEST_F(Forks, ADeferredForkReachesTheDiskWhenItIsClosed) {
   folder.write("c", "data");
   folder.write("d", "data");
   const FileReference replaced = deferFork(folder.path("c")), other = deferFork(folder.path("d"));
-  EXPECT_EQ(replaceFork(replaced, {reinterpret_cast<const std::uint8_t*>("new"), 3}), noError);
+  EXPECT_EQ(replaceFork(replaced, bytesOf("new")), noError);
   EXPECT_EQ(folder.read("c.#Res"), "new");
   CloseFileRef(replaced);
   CloseFileRef(other);
@@ -225,12 +225,11 @@ TEST_F(Forks, ReplacingAForkIsAllOrNothing) {
   const FileReference file = openResourceFork("a");
   const FileReference other = openResourceFork("a", noError, FilePermission::read);
   const std::string fresh = emptyFork() + "fresh";
-  const std::span bytes(reinterpret_cast<const std::uint8_t*>(fresh.data()), fresh.size());
   for (const bool lasting : {false, true}) {
     int n = 1;
     for (bool failed = true; failed; ++n) {
       platform::failFileCall(n, ENOSPC, lasting);
-      const ErrorCode error = replaceFork(file, bytes);
+      const ErrorCode error = replaceFork(file, bytesOf(fresh));
       failed = platform::stopFailingFileCalls();
       EXPECT_EQ(error, failed ? diskFullError : noError) << n;
       EXPECT_EQ(folder.read(".rsrc/a"), prefix + (failed ? emptyFork() : fresh)) << n;
@@ -238,11 +237,9 @@ TEST_F(Forks, ReplacingAForkIsAllOrNothing) {
       EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.host(".rsrc")), {}), 1);
     }
     EXPECT_GT(n, 5);
-    const std::string old = emptyFork();
-    EXPECT_EQ(replaceFork(file, {reinterpret_cast<const std::uint8_t*>(old.data()), old.size()}),
-              noError);
+    EXPECT_EQ(replaceFork(file, bytesOf(emptyFork())), noError);
   }
-  EXPECT_EQ(replaceFork(other, bytes), fileLockedError);
+  EXPECT_EQ(replaceFork(other, bytesOf(fresh)), fileLockedError);
   CloseFileRef(file);
   CloseFileRef(other);
 }
@@ -254,8 +251,7 @@ TEST_F(Forks, AFileThatIsAForkIsReplacedForItsDataToo) {
   FileReference data = -1;
   OpenFileSpecDataFork(&spec, FilePermission::readWrite, &data);
   const std::string fresh = emptyFork() + "fresh";
-  EXPECT_EQ(replaceFork(file, {reinterpret_cast<const std::uint8_t*>(fresh.data()), fresh.size()}),
-            noError);
+  EXPECT_EQ(replaceFork(file, bytesOf(fresh)), noError);
   EXPECT_EQ(readAll(data), fresh);
   CloseFileRef(file);
   CloseFileRef(data);

@@ -8,18 +8,19 @@
 #include <string>
 
 #include "frame/memory.h"
+#include "storage/byte_order.h"
 #include "storage/compressed_resources.h"
+#include "support/handles.h"
 
 using namespace lumenfold;
 
-static std::string convert(FourCharacterCode type, std::string bytes, ResourceDirection direction) {
-  Handle handle = nullptr;
-  NewHandleFromBytes(bytes.data(), &handle, static_cast<std::int32_t>(bytes.size()));
+static std::string convert(FourCharacterCode type, std::string_view bytes,
+                           ResourceDirection direction) {
+  const Handle handle = newHandle(bytes);
   convertResource(type, handle, direction);
-  const auto converted = bytesOf(handle);
-  bytes.assign(converted.begin(), converted.end());
+  std::string converted = contentsOf(handle);
   DestroyHandle(handle);
-  return bytes;
+  return converted;
 }
 
 /// Hexadecimal bytes as they are stored and as they are in memory, where the bytes of a number in
@@ -199,13 +200,12 @@ TEST(CompressedResources, ExpandOrSayWhyNot) {
   };
   for (const auto& each : items) {
     const std::string bytes = Fields(each.item).stored;
-    const std::span item(reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size());
+    const auto item = bytesOf(bytes);
     ASSERT_TRUE(isCompressedResource(item));
     const Handle handle = AllocateEmptyHandle();
     EXPECT_EQ(expandResource(item, handle), each.error) << each.what;
     if (!each.error) {
-      const auto expanded = bytesOf(handle);
-      EXPECT_EQ(std::string(expanded.begin(), expanded.end()), each.expanded) << each.what;
+      EXPECT_EQ(contentsOf(handle), each.expanded) << each.what;
     }
     DestroyHandle(handle);
     EXPECT_FALSE(isCompressedResource(item.first(17)));

@@ -8,6 +8,7 @@
 
 #include "platform/files.h"
 #include "storage/resource_files.h"
+#include "support/handles.h"
 #include "support/temporary_folder.h"
 
 using namespace lumenfold;
@@ -72,17 +73,6 @@ std::string writePlainly(const PlainFile& file) {
       names;
   const std::string header = numbers(4, {256, 256 + items.size(), items.size(), 24 + map.size()});
   return header + std::string(240, '\0') + items + header + std::string(8, '\0') + map;
-}
-
-Handle newHandle(std::string_view bytes) {
-  Handle handle = nullptr;
-  NewHandleFromBytes(bytes.data(), &handle, static_cast<std::int32_t>(bytes.size()));
-  return handle;
-}
-
-std::string contents(Handle handle) {
-  return handle && *handle ? std::string(static_cast<char*>(*handle), GetHandleLength(handle))
-                           : "(none)";
 }
 
 /// A folder with one resource file, which is open and current.
@@ -159,7 +149,7 @@ TEST_F(Resources, WhatAPlainWriterWroteIsFound) {
   EXPECT_EQ(CountResourceTypesInCurrentFile(), 7);
   for (const auto& [key, resource] : expected) {
     const Handle handle = LoadResourceById(number(key.first, 0, 4), std::int16_t(key.second));
-    ASSERT_EQ(contents(handle), resource.data);
+    ASSERT_EQ(contentsOf(handle), resource.data);
     CountedString name;
     GetResourceIdTypeAndName(handle, nullptr, nullptr, name);
     ASSERT_EQ(name.view(), resource.name);
@@ -174,19 +164,19 @@ TEST_F(Resources, LookingUpGoesDownTheChainFromTheCurrentFile) {
   add("above", "TEST"_4cc, 1);
   add("alone", "TEST"_4cc, 2, "Second");
 
-  EXPECT_EQ(contents(LoadResourceById("TEST"_4cc, 1)), "above");
-  EXPECT_EQ(contents(LoadResourceByName("TEST"_4cc, CountedString("FIRST"))), "below");
+  EXPECT_EQ(contentsOf(LoadResourceById("TEST"_4cc, 1)), "above");
+  EXPECT_EQ(contentsOf(LoadResourceByName("TEST"_4cc, CountedString("FIRST"))), "below");
   EXPECT_EQ(LoadResourceByNameInCurrentFile("TEST"_4cc, CountedString("First")), nullptr);
   EXPECT_EQ(LastResourceError(), resourceNotFoundError);
   EXPECT_EQ(CountResourcesOfType("TEST"_4cc), 3);
   EXPECT_EQ(CountResourcesOfTypeInCurrentFile("TEST"_4cc), 2);
-  EXPECT_EQ(contents(LoadIndexedResource("TEST"_4cc, 3)), "below");
+  EXPECT_EQ(contentsOf(LoadIndexedResource("TEST"_4cc, 3)), "below");
   EXPECT_EQ(LoadIndexedResource("TEST"_4cc, 0), nullptr);
   EXPECT_EQ(LoadIndexedResource("TEST"_4cc, 4), nullptr);
   EXPECT_EQ(LastResourceError(), resourceNotFoundError);
 
   SelectResourceFile(file);  // what lies above is counted, but not looked up
-  EXPECT_EQ(contents(LoadResourceById("TEST"_4cc, 1)), "below");
+  EXPECT_EQ(contentsOf(LoadResourceById("TEST"_4cc, 1)), "below");
   EXPECT_EQ(LoadResourceById("TEST"_4cc, 2), nullptr);
   EXPECT_EQ(LastResourceError(), noError);
   EXPECT_EQ(CountResourcesOfType("TEST"_4cc), 3);
@@ -209,7 +199,7 @@ TEST_F(Resources, HandlesComeEmptyAndFillLater) {
   EXPECT_EQ(*handle, nullptr);
   EXPECT_EQ(ResourceDataSize(handle), 4);
   ReloadResourceData(handle);
-  EXPECT_EQ(contents(handle), "data");
+  EXPECT_EQ(contentsOf(handle), "data");
   EXPECT_TRUE(GetHandleFlags(handle) & handleIsResource);
 
   DetachResourceHandle(handle);
@@ -292,7 +282,7 @@ TEST_F(Resources, AFailedUpdateLosesNothing) {
     ASSERT_EQ(readPlainly(fork()), readPlainly(before)) << "call " << n;
     ASSERT_EQ(GetResourceFileAttributes(file), marks);
     ASSERT_TRUE(GetResourceAttributes(changed) & resourceChanged);
-    ASSERT_EQ(contents(changed), "FIRST");
+    ASSERT_EQ(contentsOf(changed), "FIRST");
   }
   EXPECT_GT(n, 3);
   EXPECT_EQ(readPlainly(fork()), after);
@@ -318,7 +308,7 @@ TEST_F(Resources, NewAttributesDontLoseANewResource) {
   SetResourceAttributes(add("precious", "TEST"_4cc, 1), resourcePurgeable);
   reopen();
   const Handle handle = LoadResourceById("TEST"_4cc, 1);
-  EXPECT_EQ(contents(handle), "precious");
+  EXPECT_EQ(contentsOf(handle), "precious");
   EXPECT_EQ(GetResourceAttributes(handle), resourcePurgeable);
 }
 
@@ -343,7 +333,7 @@ TEST_F(Resources, OnlyOneOfTwoMapsMayWrite) {
   UpdateResourceFile(second);
   EXPECT_EQ(LastResourceError(), resourceMapReadOnlyError);
   SelectResourceFile(second);
-  EXPECT_EQ(contents(LoadResourceByIdInCurrentFile("TEST"_4cc, 2)), "two");  // it has moved
+  EXPECT_EQ(contentsOf(LoadResourceByIdInCurrentFile("TEST"_4cc, 2)), "two");  // it has moved
   CloseResourceFile(second);
   EXPECT_EQ(LastResourceError(), resourceMapReadOnlyError);
   EXPECT_EQ(fork(), written);
@@ -393,11 +383,11 @@ TEST_F(Resources, TextIsStoredInItsOwnCharactersAndStaysInMemory) {
   GetIndexedStringResource(out, 5, 3);
   EXPECT_EQ(out.view(), "");
   const Handle list = LoadResourceById("STR#"_4cc, 5);
-  const std::string native = contents(list);
+  const std::string native = contentsOf(list);
   for (int i = 0; i < 2; ++i) {
     MarkResourceChanged(list);
     UpdateResourceFile(text);
-    EXPECT_EQ(contents(list), native);
+    EXPECT_EQ(contentsOf(list), native);
     EXPECT_EQ(readPlainly(fork("text")).at({"STR#", 5}).data, stored);
   }
   CloseResourceFile(text);
