@@ -6,7 +6,7 @@
 
 namespace lumenfold {
 
-/// A locator is a handle; the base may be null everywhere.
+/// A new locator is a handle of the caller's. The base may be null everywhere.
 inline constexpr Operation<0x08, 1,
                            ErrorCode(const FileSpec* base, const FileSpec* target, Handle* out)>
     NewFileLocator;
@@ -23,8 +23,6 @@ inline constexpr Operation<
 /// Index 0: the target's path, up to 63 characters.
 inline constexpr Operation<0x08, 5, ErrorCode(Handle locator, std::int16_t index, CountedText out)>
     GetFileLocatorInfo;
-inline constexpr Operation<0x08, 6, ErrorCode(Word, Word, Word, Word)> FileLocatorNoOp6;
-inline constexpr Operation<0x08, 7, ErrorCode(Word, Word, Word, Word, Word)> FileLocatorNoOp7;
 inline constexpr Operation<0x08, 8,
                            ErrorCode(const FileSpec* base, const FileSpec* target, Handle locator,
                                      std::uint8_t* changed)>
@@ -41,5 +39,9 @@ inline constexpr Operation<0x08, 9,
                                      std::int16_t* count, FileSpec* out, std::uint8_t* needsUpdate,
                                      void* filter, void* filterData)>
     MatchFileLocator;
+
+// Without an effect, for callers that still use them
+inline constexpr Operation<0x08, 6, ErrorCode(Word, Word, Word, Word)> FileLocatorNoOp6;
+inline constexpr Operation<0x08, 7, ErrorCode(Word, Word, Word, Word, Word)> FileLocatorNoOp7;
 
 }  // namespace lumenfold

@@ -118,8 +118,6 @@ inline constexpr Operation<0x0f, 11, FileRequest> WriteFileAsyncByParamBlock;
 inline constexpr Operation<0x0f, 13, FileRequest> GetVolumeInfoByParamBlock;
 inline constexpr Operation<0x0f, 33, FileRequest> GetFileInfoByParamBlock;
 inline constexpr Operation<0x0f, 34, FileRequest> GetCatalogInfoAsyncByParamBlock;
-inline constexpr Operation<0x0f, 35, FileRequest> ParamBlockNoOp35;
-inline constexpr Operation<0x0f, 36, FileRequest> ParamBlockNoOp36;
 /// The length is in the block's requested count.
 inline constexpr Operation<0x0f, 45, FileRequest> GetFileLengthByParamBlock;
 inline constexpr Operation<0x0f, 47, FileRequest> SetFileLengthByParamBlock;
@@ -132,7 +130,6 @@ inline constexpr Operation<0x0f, 119, FileRequest> OpenDataForkByParamBlockAlias
 inline constexpr Operation<0x0f, 121, FileRequest> OpenResourceForkByParamBlock;
 inline constexpr Operation<0x0f, 123, FileRequest> OpenDataForkByParamBlock;
 inline constexpr Operation<0x0f, 125, FileRequest> CreateFileByParamBlock;
-inline constexpr Operation<0x0f, 162, FileRequest> UnsupportedFileQuery;
 
 // Open forks by reference
 inline constexpr Operation<
@@ -153,7 +150,6 @@ inline constexpr Operation<0x0f, 87,
                            ErrorCode(FileReference, std::int16_t positioning, std::int32_t offset)>
     SetFilePosition;
 inline constexpr Operation<0x0f, 65, ErrorCode(Word, Word)> FlushAllFiles;
-inline constexpr Operation<0x0f, 62, ErrorCode(Word, Word)> FileNoOp62;
 
 // Files by name
 inline constexpr Operation<0x0f, 77, ErrorCode(ConstCountedText name)> DeleteFileByName;
@@ -199,5 +195,11 @@ inline constexpr std::uint32_t testReading = 0x200;
 inline constexpr std::uint32_t testCreation = 0x400;
 inline constexpr Operation<0x1d, 38, ErrorCode(const FileSpec*, std::uint32_t question)>
     TestForkAccess;
+
+// Without an effect, for callers that still use them
+inline constexpr Operation<0x0f, 35, FileRequest> ParamBlockNoOp35;
+inline constexpr Operation<0x0f, 36, FileRequest> ParamBlockNoOp36;
+inline constexpr Operation<0x0f, 62, ErrorCode(Word, Word)> FileNoOp62;
+inline constexpr Operation<0x0f, 162, FileRequest> UnsupportedFileQuery;  // parameterError
 
 }  // namespace lumenfold

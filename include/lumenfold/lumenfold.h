@@ -1,41 +1,48 @@
 // All of Lumenfold. Start with LibraryInitialize(0), end with LibraryTerminate().
 #pragma once
 
+// Memory, threads, time and text
 #include <lumenfold/absent_services.h>
 #include <lumenfold/calls.h>
 #include <lumenfold/capabilities.h>
-#include <lumenfold/colors.h>
+#include <lumenfold/errors.h>
+#include <lumenfold/globals.h>
+#include <lumenfold/memory.h>
+#include <lumenfold/os_utilities.h>
+#include <lumenfold/startup.h>
+#include <lumenfold/system_services.h>
+#include <lumenfold/text_utilities.h>
+#include <lumenfold/threads.h>
+#include <lumenfold/types.h>
+
+// Arithmetic
+#include <lumenfold/fixed_math.h>
+#include <lumenfold/matrix.h>
+#include <lumenfold/wide_math.h>
+
+// Files and components
 #include <lumenfold/component_tables.h>
 #include <lumenfold/components.h>
+#include <lumenfold/file_locators.h>
+#include <lumenfold/files.h>
+#include <lumenfold/resources.h>
+
+// Drawing and the screen
+#include <lumenfold/colors.h>
 #include <lumenfold/cursors.h>
 #include <lumenfold/devices.h>
 #include <lumenfold/display.h>
 #include <lumenfold/drawing_utilities.h>
-#include <lumenfold/errors.h>
 #include <lumenfold/events.h>
-#include <lumenfold/file_locators.h>
-#include <lumenfold/files.h>
-#include <lumenfold/fixed_math.h>
-#include <lumenfold/globals.h>
 #include <lumenfold/icons.h>
-#include <lumenfold/matrix.h>
-#include <lumenfold/memory.h>
 #include <lumenfold/offscreen.h>
-#include <lumenfold/os_utilities.h>
 #include <lumenfold/pages.h>
 #include <lumenfold/palettes.h>
 #include <lumenfold/pictures.h>
 #include <lumenfold/pixel_maps.h>
 #include <lumenfold/ports.h>
 #include <lumenfold/regions.h>
-#include <lumenfold/resources.h>
 #include <lumenfold/shapes.h>
-#include <lumenfold/startup.h>
-#include <lumenfold/system_services.h>
 #include <lumenfold/text_drawing.h>
-#include <lumenfold/text_utilities.h>
-#include <lumenfold/threads.h>
 #include <lumenfold/transfers.h>
-#include <lumenfold/types.h>
-#include <lumenfold/wide_math.h>
 #include <lumenfold/windows.h>

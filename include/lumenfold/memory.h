@@ -1,5 +1,9 @@
 // Memory: handles (blocks that may move, reached through one indirection) and pointer blocks (that
 // never move). GetMemoryErrorWord answers how the last operation went.
+//
+// Whatever allocates may move the blocks of unlocked handles and empty purgeable ones: dereference a
+// handle anew after such a call, or lock it. Operations with System in their names do what those
+// without do.
 #pragma once
 
 #include <lumenfold/calls.h>
@@ -12,24 +16,9 @@ inline constexpr std::uint8_t handleLocked = 128;
 inline constexpr std::uint8_t handlePurgeable = 64;
 inline constexpr std::uint8_t handleIsResource = 32;
 
-/// Asks PurgeHandles to empty every purgeable handle.
-inline constexpr std::int32_t purgeEverything = 0x800000;
-
-/// What every question for a heap zone answers: there is one heap.
-using HeapZone = std::uint32_t;
-inline constexpr HeapZone heapZoneToken = 0xEEEEEEEE;
-
-inline constexpr Operation<0x15, 1, std::int32_t()> ReturnZeroMemoryOp;
-inline constexpr Operation<0x15, 4, std::int32_t()> ReturnZeroMemoryOp4;
-inline constexpr Operation<0x15, 5, std::int32_t()> ReturnZeroMemoryOp5;
-inline constexpr Operation<0x15, 2, HeapZone()> GetSystemHeapZone;
-inline constexpr Operation<0x15, 3, HeapZone()> GetApplicationHeapZone;
 inline constexpr Operation<0x15, 6, ErrorCode()> GetMemoryErrorWord;
-inline constexpr Operation<0x15, 7, HeapZone()> GetCurrentHeapZone;
-inline constexpr Operation<0x15, 34, void(HeapZone)> SetCurrentHeapZone;
-inline constexpr Operation<0x15, 33, void(Word, Word, Word, Word)> HeapZoneSetupNoOp;
 
-// Handles
+// Handles: the caller's until DestroyHandle
 inline constexpr Operation<0x15, 8, Handle(std::int32_t size)> AllocateHandle;
 inline constexpr Operation<0x15, 9, Handle(std::int32_t size)> AllocateSystemHandle;
 inline constexpr Operation<0x15, 10, Handle(std::int32_t size)> AllocateClearedHandle;
@@ -44,7 +33,6 @@ inline constexpr Operation<0x15, 54, void(Handle, std::int32_t size)> ReplaceHan
 /// Frees the block; the handle stays valid and empty.
 inline constexpr Operation<0x15, 56, void(Handle)> DiscardHandleBlock;
 inline constexpr Operation<0x15, 13, Handle(const void* block)> HandleFromBlockPointer;
-inline constexpr Operation<0x15, 19, HeapZone(Handle)> GetHandleHeapZone;
 
 inline constexpr Operation<0x15, 25, void(Handle)> LockHandle;
 inline constexpr Operation<0x15, 29, void(Handle)> LockHandleNoMove;
@@ -90,7 +78,6 @@ inline constexpr Operation<0x15, 47, void(void* block)> DisposePointerBlock;
 inline constexpr Operation<0x15, 48, std::int32_t(void* block)> GetPointerBlockSize;
 /// Resizes in place or not at all.
 inline constexpr Operation<0x15, 49, void(void* block, std::int32_t size)> ResizePointerBlock;
-inline constexpr Operation<0x15, 12, HeapZone(void* block)> GetPointerHeapZone;
 
 // Room
 inline constexpr Operation<0x15, 20, std::int32_t()> GetFreeMemoryBytes;
@@ -101,7 +88,9 @@ inline constexpr Operation<0x15, 40, std::int32_t()> GetFreeMemoryLimit40;
 inline constexpr Operation<0x15, 31, std::int32_t(std::int32_t* grow)> CompactAndGetFreeBytes;
 inline constexpr Operation<0x15, 43, std::int32_t(std::int32_t* grow)> CompactAndGetFreeBytes43;
 inline constexpr Operation<0x15, 44, std::int32_t(std::int32_t* grow)> CompactAndGetFreeBytes44;
+/// Empties purgeable handles, the newest first, until so many bytes have been freed.
 inline constexpr Operation<0x15, 37, void(std::int32_t count)> PurgeHandles;
+inline constexpr std::int32_t purgeEverything = 0x800000;
 inline constexpr Operation<0x15, 38, void(std::int32_t count)> PurgeSystemHandles;
 inline constexpr Operation<0x15, 61, void(std::int32_t* total, std::int32_t* contiguous)>
     GetReclaimableBytes;
@@ -116,7 +105,21 @@ inline constexpr Operation<0x15, 63, void(const void* source, void* to, std::int
 inline constexpr Operation<0x15, 35, void*(void*)> StripAddressValue;
 inline constexpr Operation<0x15, 36, void*(void*)> StripAddressValue36;
 
-// Kept for callers that still announce what they are about to do
+// Heap zones: there is one heap, and every question answers its token
+using HeapZone = std::uint32_t;
+inline constexpr HeapZone heapZoneToken = 0xEEEEEEEE;
+inline constexpr Operation<0x15, 2, HeapZone()> GetSystemHeapZone;
+inline constexpr Operation<0x15, 3, HeapZone()> GetApplicationHeapZone;
+inline constexpr Operation<0x15, 7, HeapZone()> GetCurrentHeapZone;
+inline constexpr Operation<0x15, 34, void(HeapZone)> SetCurrentHeapZone;
+inline constexpr Operation<0x15, 19, HeapZone(Handle)> GetHandleHeapZone;
+inline constexpr Operation<0x15, 12, HeapZone(void* block)> GetPointerHeapZone;
+
+// Without an effect, for callers that still use them
+inline constexpr Operation<0x15, 33, void(Word, Word, Word, Word)> HeapZoneSetupNoOp;
+inline constexpr Operation<0x15, 1, std::int32_t()> ReturnZeroMemoryOp;
+inline constexpr Operation<0x15, 4, std::int32_t()> ReturnZeroMemoryOp4;
+inline constexpr Operation<0x15, 5, std::int32_t()> ReturnZeroMemoryOp5;
 inline constexpr Operation<0x15, 45, void(Word)> HandleHintNoOp;
 inline constexpr Operation<0x15, 46, void(Word)> HandleHintNoOp46;
 inline constexpr Operation<0x15, 67, void(Word)> HandleHintNoOp67;

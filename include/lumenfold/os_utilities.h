@@ -78,7 +78,7 @@ inline constexpr Operation<0x18, 35, TimerTask*(TimerTask*)> InstallDriftFreeTim
 inline constexpr Operation<0x18, 37, void(TimerTask*, std::int32_t delay)> PrimeTimerTask;
 /// Does not wait for a procedure that runs just now.
 inline constexpr Operation<0x18, 38, void(TimerTask*)> RemoveTimerTask;
-inline constexpr Operation<0x18, 39, std::int32_t(Word)> InstallTaskRecordNoOp;
+inline constexpr Operation<0x18, 39, std::int32_t(Word)> InstallTaskRecordNoOp;  // always 0
 
 // ---- Service tasks -----------------------------------------------------------------------------
 

@@ -115,6 +115,7 @@ inline constexpr Operation<
 inline constexpr Operation<0x20, 32, std::int32_t(Handle)> ResourceDataSize;
 
 // Changing
+/// The handle is the file's afterwards.
 inline constexpr Operation<
     0x20, 31, void(Handle, FourCharacterCode type, std::int16_t id, ConstCountedText name)>
     AddResourceToCurrentFile;
@@ -139,7 +140,7 @@ inline constexpr Operation<0x20, 51, void(Handle, std::int32_t size)> SetResourc
 inline constexpr Operation<0x20, 54, void(FourCharacterCode type, ResourceConverter)>
     InstallResourceConverter;
 
-// Kept for callers that still use them
+// Without an effect, for callers that still use them
 inline constexpr Operation<0x20, 34, std::int16_t(Word)> UnsupportedResourceQuery;  // always -1
 inline constexpr Operation<0x20, 40, void(Word)> ResourceFileNoOp;
 

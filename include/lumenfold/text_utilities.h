@@ -14,8 +14,9 @@ inline constexpr Operation<0x28, 26, std::int32_t(char* to, ConstCountedText sou
     CountedToCStringCopy;
 /// A string written as a literal "pText" has the letter p where its length belongs: puts it right.
 inline constexpr Operation<0x28, 27, CountedText(CountedText)> FixCountedStringLiteral;
+/// The caller's.
 inline constexpr Operation<0x28, 2, Handle(ConstCountedText)> NewStringHandle;
-/// The 'STR ' resource of that id.
+/// The 'STR ' resource of that id, which stays its file's.
 inline constexpr Operation<0x28, 4, Handle(std::int16_t id)> GetStringResource;
 
 // Comparisons: -1, 0 or 1 where there is an order; 0 for equal and 1 for different otherwise
@@ -50,7 +51,6 @@ inline constexpr Operation<0x28, 40,
                            std::int32_t(const Extended80*, const void* format, const void* parts,
                                         CountedText out)>
     FormatExtendedNumber;
-inline constexpr Operation<0x28, 38, std::int32_t(Word, Word, Word)> ReturnZeroTextOp;
 /// The date in the user's long form; the buffer's first byte says how many bytes it takes.
 inline constexpr Operation<
     0x28, 29, void(std::uint32_t secondsSince1904, std::int16_t format, CountedText buffer)>
@@ -103,5 +103,8 @@ inline constexpr Operation<0x28, 5,
                                      std::int32_t end, std::int32_t flags, FixedPoint* width,
                                      std::int32_t* offset)>
     FindLineBreak;
+
+// Without an effect, for callers that still use it
+inline constexpr Operation<0x28, 38, std::int32_t(Word, Word, Word)> ReturnZeroTextOp;
 
 }  // namespace lumenfold

@@ -11,7 +11,6 @@
 namespace lumenfold {
 
 struct ColorPalette;
-struct ResourceMap;
 struct ToolboxWindow;
 
 /// In highlightModeFlags: clients clear it, and the next drawing exchanges background and highlight
@@ -30,12 +29,9 @@ struct LibraryGlobalBlock {
   ExtendedGlobals* extended;
 
   // Resources
-  ResourceMap** topResourceMap;  // the search chain's first
-  ResourceMap** systemResourceMap;
   std::int16_t systemResourceFile, currentResourceFile;
   std::uint8_t resourceLoad;  // getting a resource reads its data
   std::int16_t resourceError;
-  std::uint8_t resourceLookupA, resourceLookupB, resourceLookupC;
 
   // Drawing
   void* screenBase;

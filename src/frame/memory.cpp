@@ -226,11 +226,16 @@ HandleRecord* recordOf(Handle handle) {
   return record;
 }
 
-HandleRecord* recordOfPointer(const void* block) {
+/// The record of a block by its address; null with the error when there is none of that kind.
+HandleRecord* recordOfBlock(const void* block, BlockKind kind, ErrorCode errorWithoutOne) {
   HandleRecord* record = manager && block ? manager->blocks.find(block) : nullptr;
-  if (record && record->kind != BlockKind::pointer) record = nullptr;
-  report(record ? noError : notAHandleError);
+  if (record && record->kind != kind) record = nullptr;
+  report(record ? noError : errorWithoutOne);
   return record;
+}
+
+HandleRecord* recordOfPointer(const void* block) {
+  return recordOfBlock(block, BlockKind::pointer, notAHandleError);
 }
 
 // ---- Handles -----------------------------------------------------------------------------------
@@ -304,10 +309,7 @@ void replaceHandleBlock(Handle handle, std::int32_t size) {
 }
 
 Handle handleFromBlockPointer(const void* block) {
-  HandleRecord* record = manager && block ? manager->blocks.find(block) : nullptr;
-  if (record && record->kind != BlockKind::handle) record = nullptr;
-  report(record ? noError : noSuchBlockError);
-  return handleOf(record);
+  return handleOf(recordOfBlock(block, BlockKind::handle, noSuchBlockError));
 }
 
 void changeFlags(Handle handle, std::uint8_t clear, std::uint8_t set) {
