@@ -70,9 +70,10 @@ static void showResources() {
 
   file = OpenResourceFileByName(path);
   const Handle greeting = LoadResourceByName("STR "_4cc, CountedString("polite"));
-  if (greeting)
-    std::printf("resources \"%.*s\" comes back from a file\n", **reinterpret_cast<char**>(greeting),
-                *reinterpret_cast<char**>(greeting) + 1);
+  if (greeting) {
+    const std::string text(textOf(static_cast<ConstCountedText>(*greeting)));
+    std::printf("resources \"%s\" comes back from a file\n", text.c_str());
+  }
   CloseResourceFile(file);
   std::filesystem::remove_all(folder);
 }

@@ -8,8 +8,7 @@
 namespace lumenfold {
 namespace {
 
-constexpr std::string_view tag = "mkLumenfold\xAA";
-constexpr std::size_t entrySize = tag.size();
+constexpr std::size_t entrySize = trailerTag.size();
 
 constexpr std::uint32_t twoForkMagic = 0x00051600;
 constexpr std::uint32_t resourceForkMagic = 0x00051607;
@@ -19,7 +18,7 @@ constexpr std::size_t containerHeaderSize = 26;
 
 bool hasTrailer(std::span<const std::uint8_t> tail) {
   return tail.size() >= 2 * entrySize &&
-         equalsIgnoringCase(charactersOf(tail.last(entrySize)), tag);
+         equalsIgnoringCase(charactersOf(tail.last(entrySize)), trailerTag);
 }
 
 ErrorCode findTrailerFork(std::span<const std::uint8_t> tail, std::int64_t fileSize,

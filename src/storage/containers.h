@@ -26,6 +26,9 @@ struct ForkRange {
   std::int64_t length() const { return end - start; }
 };
 
+/// What a file with a trailer ends with, in any case.
+inline constexpr std::string_view trailerTag = "mkLumenfold\xAA";
+
 inline constexpr FourCharacterCode dataForkKind = "data"_4cc;
 inline constexpr FourCharacterCode resourceForkKind = "rsrc"_4cc;
 

@@ -1,5 +1,7 @@
 #include "storage/resource_map.h"
 
+#include <lumenfold/resources.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -11,7 +13,7 @@ namespace {
 
 constexpr std::size_t typeListOffset = 28, firstType = 30, typeSize = 8, recordSize = 12;
 constexpr std::uint16_t noName = 0xFFFF;
-constexpr std::uint8_t marksOfChange = 64 | 32, changed = 2;
+constexpr std::uint8_t marksOfChange = resourceFileNeedsCompaction | resourceFileChanged;
 constexpr std::uint8_t memoryMarks = 16 | 8 | 4 | 2;  // of the second attribute byte
 
 /// Names by their stored offset, so that resources that share one go on doing so.
@@ -85,7 +87,7 @@ std::unique_ptr<ResourceMap> ResourceMap::read(std::span<const std::uint8_t> byt
       auto record = std::make_unique<ResourceRecord>(ResourceRecord{map.get(), type, list.i16()});
       record->name = names.at(list.u16());
       const std::uint32_t attributesAndItem = list.u32();
-      record->attributes = attributesAndItem >> 24 & ~changed;
+      record->attributes = attributesAndItem >> 24 & ~resourceChanged;
       record->item = attributesAndItem & 0xFFFFFF;
       list.skip(4);
       map->enterIntoIndex(record.get());
@@ -139,7 +141,7 @@ std::vector<std::uint8_t> ResourceMap::write(const ResourceForkHeader& fork) con
   forEach([&](const ResourceRecord& record) {
     out.i16(record.id);
     out.u16(record.name ? nameOffsets[record.name] : noName);
-    out.u32(std::uint32_t{record.attributes & ~changed & 0xFFu} << 24 |
+    out.u32(std::uint32_t{record.attributes & ~resourceChanged & 0xFFu} << 24 |
             static_cast<std::uint32_t>(record.item));
     out.skip(4);
   });

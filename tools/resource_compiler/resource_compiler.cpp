@@ -1,9 +1,13 @@
 #include "resource_compiler.h"
 
+#include <lumenfold/resources.h>
+
 #include <algorithm>
+#include <span>
 
 #include "notations.h"
 #include "resource_data.h"
+#include "storage/containers.h"
 #include "storage/resource_map.h"
 
 namespace lumenfold::resource_compiler {
@@ -13,8 +17,10 @@ struct Attribute {
   std::string_view word;
   std::uint8_t bit;
 };
-constexpr Attribute attributes[] = {
-    {"purgeable", 32}, {"locked", 16}, {"protected", 8}, {"preload", 4}};
+constexpr Attribute attributes[] = {{"purgeable", resourcePurgeable},
+                                    {"locked", resourceLocked},
+                                    {"protected", resourceProtected},
+                                    {"preload", resourcePreload}};
 
 std::string describe(FourCharacterCode type, std::int16_t id) {
   std::string text = "'";
@@ -87,7 +93,7 @@ std::vector<std::uint8_t> ResourceCompiler::finish() const {
       throw SourceError(place + ": there is no " + describe(key.first, key.second));
 
   ResourceMap map;
-  map.attributes = 128;  // read only
+  map.attributes = resourceFileReadOnly;
   ResourceForkBuilder fork;
   for (const Resource& each : resources_) {
     ResourceRecord* record = map.add(each.type, each.id, each.name);
@@ -103,25 +109,20 @@ std::vector<std::uint8_t> ResourceCompiler::finish() const {
 // fork; the tag.
 std::vector<std::uint8_t> appendFork(std::vector<std::uint8_t> file,
                                      const std::vector<std::uint8_t>& fork) {
-  constexpr std::string_view tag = "mkLumenfold\xAA";
-  constexpr std::size_t entrySize = 12, trailerSize = 2 * entrySize + tag.size();
-  if (file.size() >= trailerSize &&
-      std::equal(tag.begin(), tag.end(), file.end() - tag.size(),
-                 [](char a, std::uint8_t b) { return static_cast<std::uint8_t>(a) == b; })) {
-    std::uint32_t length = 0;  // of the data, in the first entry
-    for (std::size_t i = 8; i < 12; ++i) length = length << 8 | file[file.size() - trailerSize + i];
-    file.resize(std::min<std::size_t>(length, file.size()));
-  }
+  const auto tail = std::span(file).last(std::min(file.size(), containerWindow));
+  ForkRange data;
+  if (findTrailerFork(tail, static_cast<std::int64_t>(file.size()), dataForkKind, &data) == noError)
+    file.resize(static_cast<std::size_t>(data.end));
   const auto dataLength = static_cast<std::uint32_t>(file.size());
   ResourceData trailer;
   trailer.zeros(512);
-  trailer.longWord("data"_4cc);
+  trailer.longWord(dataForkKind);
   trailer.longWord(0);
   trailer.longWord(dataLength);
-  trailer.longWord("rsrc"_4cc);
+  trailer.longWord(resourceForkKind);
   trailer.longWord(dataLength);
   trailer.longWord(static_cast<std::uint32_t>(fork.size()));
-  trailer.characters(tag);
+  trailer.characters(trailerTag);
   const auto end = trailer.take();
   file.insert(file.end(), fork.begin(), fork.end());
   file.insert(file.end(), end.begin(), end.end());
