@@ -1,8 +1,8 @@
 // Memory: handles (blocks that may move, reached through one indirection) and pointer blocks (that
 // never move). GetMemoryErrorWord answers how the last operation went.
 //
-// Whatever allocates may move the blocks of unlocked handles and empty purgeable ones: dereference a
-// handle anew after such a call, or lock it. Operations with System in their names do what those
+// Whatever allocates may move the blocks of unlocked handles and empty purgeable ones: dereference
+// a handle anew after such a call, or lock it. Operations with System in their names do what those
 // without do.
 #pragma once
 

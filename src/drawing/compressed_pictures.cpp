@@ -1,10 +1,11 @@
 // Compressed images in pictures: the image manager's procedure comes before the standard one for
 // picture opcodes.
 
+#include "drawing/compressed_pictures.h"
+
 #include <lumenfold/startup.h>
 
 #include "drawing/drawing_state.h"
-#include "drawing/compressed_pictures.h"
 #include "frame/operations.h"
 
 namespace lumenfold {

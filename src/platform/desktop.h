@@ -9,7 +9,8 @@
 #include <vector>
 
 namespace lumenfold::platform {
-namespace [[gnu::visibility("default")]] desktop {
+#pragma GCC visibility push(default)
+namespace desktop {
 
 // ---- The screen
 
@@ -88,5 +89,6 @@ struct Printer {
 /// Pages become "Document-1.png" and so on, with the document's own name.
 void setPrinter(const Printer& printer);
 
-}  // namespace gnu::visibility("default")]]desktop
+}  // namespace desktop
+#pragma GCC visibility pop
 }  // namespace lumenfold::platform
