@@ -1,5 +1,6 @@
 // Icons come with clients' files: colour icons, and the members of families, which may have any
-// length. The first bytes choose the kind, the size and how the icon looks.
+// length. The first bytes choose the kind, the size, how the icon looks, and whether it comes
+// through a picture.
 
 #include "drawing/icons.h"
 
@@ -20,8 +21,9 @@ struct Request {
   std::int16_t alignment, transform;
 };
 
+constexpr Rectangle bounds{0, 0, 64, 64};
+
 DrawingPort* newWorld(FourCharacterCode format) {
-  const Rectangle bounds{0, 0, 64, 64};
   DrawingPort* world = nullptr;
   if (NewOffscreenWorld(&world, format, &bounds, nullptr, nullptr, 0) != noError) std::abort();
   return world;
@@ -69,6 +71,13 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
       static_cast<std::int16_t>(data[3] & 15),
       static_cast<std::int16_t>(data[4] << 8 | data[5])};
   const Bytes rest{data + 6, size - 6};
+  const bool records = data[3] & 16;
+  RecordedPicture** const picture = records ? BeginPictureRecording(&bounds) : nullptr;
   (data[0] & 4 ? drawColorIcon : drawFamily)(rest, request);
+  if (!records) return 0;
+  EndPictureRecording();
+  PlayPictureInRect(picture, &bounds);
+  if (GetDrawingError() != noError) std::abort();
+  DisposePicture(picture);
   return 0;
 }
