@@ -120,6 +120,21 @@ bool replacesOlderVersions(const ComponentRecord& component, std::int32_t versio
   return true;
 }
 
+/// What the resource tells of a component beyond its description. Texts are loaded when asked for.
+void fillRecord(ComponentRecord& component, const ComponentResource& stored, FourCharacterCode type,
+                std::int16_t id) {
+  const auto asText = [](const ComponentCodeSpec& text) {
+    return text.type != 0 ? textNotLoaded : nullptr;
+  };
+  component.name = asText(stored.name());
+  component.info = asText(stored.info());
+  component.icon = asText(stored.icon());
+  component.stateFlags = type == thing ? stateFlagsOf(stored.extension()) : 0;
+  component.originFlags = type == thing ? componentFromResource : componentIsAlias;
+  component.resourceType = type;
+  component.resourceId = id;
+}
+
 ComponentReference registerComponentFromResource(Handle resource, std::int16_t options) {
   std::int16_t id = 0;
   FourCharacterCode type = 0;
@@ -147,21 +162,15 @@ ComponentReference registerComponentFromResource(Handle resource, std::int16_t o
     releaseFileEntry(file);
     return 0;
   }
-  const ThingExtension extension = type == thing ? stored.extension() : ThingExtension();
-  component->name = stored.name().type != 0 ? textNotLoaded : nullptr;
-  component->info = stored.info().type != 0 ? textNotLoaded : nullptr;
-  component->icon = stored.icon().type != 0 ? textNotLoaded : nullptr;
-  component->stateFlags = stateFlagsOf(extension);
-  component->originFlags = type == thing ? componentFromResource : componentIsAlias;
+  fillRecord(*component, stored, type, id);
   component->fileIndex = file;
-  component->resourceType = type;
-  component->resourceId = id;
   component->entryName = entryName.release();
 
   const ComponentReference reference = referenceOf(*component);
+  const std::int32_t version = type == thing ? stored.extension().version : 0;
   const bool refused = (options & registerWithoutDuplicates && isDuplicate(*component)) ||
                        (description.flags & wantsRegisterRequest && RegisterRequest(reference)) ||
-                       !replacesOlderVersions(*component, extension.version);
+                       !replacesOlderVersions(*component, version);
   if (!refused) return reference;
   unregisterComponent(reference);
   return 0;
