@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 
+#include <chrono>
 #include <ctime>
 
 #include "platform/clock.h"
@@ -29,7 +30,9 @@ TEST(Clocks, DelaysLastTheirTicks) {
 
 TEST(Clocks, CountLocalSecondsAndMicroseconds) {
   const auto localNow = [] {
-    const std::time_t now = std::time(nullptr);
+    // std::time would lag behind the library's clock by some milliseconds.
+    using std::chrono::system_clock;
+    const std::time_t now = system_clock::to_time_t(system_clock::now());
     return now + localtime(&now)->tm_gmtoff + 2082844800;
   };
   const std::time_t before = localNow();
