@@ -4,7 +4,6 @@
 
 #include <utility>
 
-#include "platform/clock.h"
 #include "platform/input_state.h"
 #include "platform/printer_job.h"
 #include "platform/screen.h"
@@ -109,8 +108,6 @@ void setInputScript(std::function<void()> script) {
   const auto lock = lockGdi();
   input().script = std::move(script);
 }
-
-void advanceClock(std::uint32_t milliseconds) { putClockForward(milliseconds); }
 
 // ---- The system around
 

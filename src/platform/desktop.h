@@ -8,9 +8,8 @@
 #include <string>
 #include <vector>
 
-namespace lumenfold::platform {
-#pragma GCC visibility push(default)
-namespace desktop {
+#pragma GCC visibility push(default)  // tests and examples call these from outside the library
+namespace lumenfold::platform::desktop {
 
 // ---- The screen
 
@@ -47,7 +46,7 @@ std::vector<std::uint8_t> memory();
 bool savePng(const std::string& path, bool withCursor = true);
 bool savePng(const std::string& path, const Image& image);
 
-// ---- Mouse, keys and time
+// ---- Mouse and keys
 
 void moveMouse(int x, int y);
 void pressMouse();
@@ -60,9 +59,6 @@ void releaseKey(int key);
 /// Runs whenever the library looks at the mouse or a key, before it gets the answer: this moves the
 /// mouse while a tracking loop runs. It must not call the library. Empty: nothing runs.
 void setInputScript(std::function<void()> script);
-
-/// Puts the clock forward; what falls due runs.
-void advanceClock(std::uint32_t milliseconds);
 
 // ---- The system around
 
@@ -89,6 +85,5 @@ struct Printer {
 /// Pages become "Document-1.png" and so on, with the document's own name.
 void setPrinter(const Printer& printer);
 
-}  // namespace desktop
+}  // namespace lumenfold::platform::desktop
 #pragma GCC visibility pop
-}  // namespace lumenfold::platform
