@@ -21,7 +21,7 @@ struct World {
   explicit World(FourCharacterCode format) {
     NewOffscreenWorld(&port, format, &screen, nullptr, nullptr, 0);
     map = *GetOffscreenPixelMap(port);
-    rowBytes = static_cast<std::size_t>(map->rowBytes & 0x3FFF);
+    rowBytes = map->bytesPerRow();
     for (std::size_t i = 0; i < rowBytes * height; ++i)
       map->base[i] = static_cast<std::uint8_t>(i * 7);
   }

@@ -20,7 +20,7 @@ class Picture {
     LibraryInitialize(way);
     NewOffscreenWorld(&world, format, &screen, nullptr, nullptr, 0);
     const PixelMap& map = **GetOffscreenPixelMap(world);
-    size = static_cast<std::size_t>(map.rowBytes & 0x3FFF) * 768;
+    size = std::size_t{map.bytesPerRow()} * 768;
     pixels = map.base;
     for (std::size_t i = 0; i < size; ++i) pixels[i] = static_cast<std::uint8_t>(i * 7);
   }

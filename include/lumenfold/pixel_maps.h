@@ -7,18 +7,21 @@ namespace lumenfold {
 
 struct PixelMapLink;
 
+inline constexpr std::uint16_t pixelMapFlag = 0x8000;
+inline constexpr std::uint16_t colorPortVersion = 0xC000;
+inline constexpr std::uint16_t offscreenWorldVersion = 0xC001;
+
 /// Pixels of one bit, or the beginning of a PixelMap. Operations that take a `const BitmapRecord*`
 /// accept a bitmap, a pixel map or a port's bitmap field: the two high bits of the row bytes tell
 /// them apart (none: bitmap; bit 15: pixel map; both: port field with a pixel-map handle).
 struct BitmapRecord {
   std::uint8_t* base;
-  std::uint16_t rowBytes;
-  Rectangle bounds;  // its top left is the coordinate of the first pixel
-};
+  std::uint16_t rowBytes;  // with the flags above
+  Rectangle bounds;        // its top left is the coordinate of the first pixel
 
-inline constexpr std::uint16_t pixelMapFlag = 0x8000;
-inline constexpr std::uint16_t colorPortVersion = 0xC000;
-inline constexpr std::uint16_t offscreenWorldVersion = 0xC001;
+  /// Of a bitmap or pixel map, without the flag.
+  constexpr std::uint16_t bytesPerRow() const { return rowBytes & (pixelMapFlag - 1); }
+};
 
 /// What a pixel map's base holds.
 enum StorageState : std::uint16_t {

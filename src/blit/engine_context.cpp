@@ -16,7 +16,7 @@ namespace lumenfold {
 
 static void takePixelMap(PixelMapDescriptor& to, const PixelMap& map) {
   to.base = map.base;
-  to.rowBytes = map.rowBytes & ~pixelMapFlag;
+  to.rowBytes = map.bytesPerRow();
   to.pixelType = map.pixelType;
   to.pixelSize = map.pixelSize;
   to.componentCount = map.componentCount;

@@ -33,8 +33,7 @@ void callBitsProcedure(const TransferRequest& r, const BitmapRecord* source, std
 /// Procedures of one-bit ports that clients replaced know bitmaps only.
 void callOneBitProcedure(const TransferRequest& request, const PixelMap& source) {
   if (source.pixelSize == 1) {
-    const BitmapRecord bitmap{
-        source.base, static_cast<std::uint16_t>(source.rowBytes & ~pixelMapFlag), source.bounds};
+    const BitmapRecord bitmap{source.base, source.bytesPerRow(), source.bounds};
     return callBitsProcedure(request, &bitmap, request.mode);
   }
   if (isEmpty(request.sourceRect)) return;

@@ -66,7 +66,7 @@ ColorIconRecord** getColorIcon(std::int16_t id) {
 /// Whether an image has pixels and they lie within so many rows.
 bool isWhole(const BitmapRecord& image, int depth, int rows) {
   return !isEmpty(image.bounds) && heightOf(image.bounds) <= rows &&
-         std::int64_t{widthOf(image.bounds)} * depth <= 8 * (image.rowBytes & ~pixelMapFlag);
+         std::int64_t{widthOf(image.bounds)} * depth <= 8 * image.bytesPerRow();
 }
 
 /// An icon's images with their addresses, while it lives.
@@ -199,7 +199,7 @@ ColorIconRecord** readColorIcon(std::span<const std::uint8_t> resource) {
   const bool named = !((mask.rowBytes | image.rowBytes) & colorPortVersion) &&
                      (map.rowBytes & colorPortVersion) != colorPortVersion;
   ColorLookupTable** colors = named && !in.failed() ? readColorTable(in) : nullptr;
-  const std::span<const std::uint8_t> pixels = in.take((map.rowBytes & 0x7FFF) * height);
+  const std::span<const std::uint8_t> pixels = in.take(map.bytesPerRow() * height);
   if (!colors || in.failed()) {
     DisposeColorTable(colors);
     setDrawingError(parameterError);

@@ -110,7 +110,7 @@ void movePorts(const void* oldBase, GraphicsDevice** device) {
     if (!port->isColor()) {
       if (port->bitmap.base != oldBase) continue;
       port->bitmap.base = screen.base;
-      port->bitmap.rowBytes = screen.rowBytes & ~pixelMapFlag;
+      port->bitmap.rowBytes = screen.bytesPerRow();
       continue;
     }
     PixelMap& map = **port->color.map;

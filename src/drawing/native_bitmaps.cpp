@@ -8,6 +8,7 @@
 #include "drawing/devices.h"
 #include "drawing/display.h"
 #include "drawing/pixel_formats.h"
+#include "drawing/pixel_maps.h"
 #include "drawing/ports.h"
 #include "drawing/screen_access.h"
 #include "frame/memory.h"
@@ -144,7 +145,7 @@ static bool isNativeFormat(FourCharacterCode format) {
 
 static void* makePixels(NativeBitmap& bitmap, const OffscreenPixelSource& source) {
   const int bits = bitsPerPixel(source.format);
-  const bool usualRows = source.rowBytes == (source.width * bits + 31) / 32 * 4;
+  const bool usualRows = source.rowBytes == wordRowBytes(source.width, bits);
   bitmap.openContext();
   if (usualRows && (isNativeFormat(source.format) || !prefersPlainOffscreenPixels()))
     if (void* pixels = bitmap.make(source.format, source.width, source.height, source.colors))

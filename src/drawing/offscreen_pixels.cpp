@@ -110,7 +110,7 @@ ErrorCode makeScreenBuffer(const Rectangle& global, bool purgeable, GraphicsDevi
   if (!device || isEmpty(bounds)) return parameterError;
   const int bits = mapOf(device).pixelSize;
   const std::int64_t rowBytes = wordRowBytes(bounds.right, bits);
-  if (rowBytes >= worldRowBytesEnd) return parameterError;
+  if (rowBytes >= rowBytesEnd) return parameterError;
   PixelMap** map = newClearedRecord<PixelMap>();
   PixelMapLink** link = newPixelMapLink();
   const Handle pixels = AllocateClearedHandle(static_cast<std::int32_t>(rowBytes * bounds.bottom));

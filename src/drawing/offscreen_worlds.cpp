@@ -80,7 +80,7 @@ ErrorCode planWorld(const WorldRequest& request, WorldPlan& plan) {
   const std::int64_t width = widthOf(plan.bounds);
   const std::int64_t rowBytes =
       request.rowBytes ? request.rowBytes : wordRowBytes(width, plan.bits);
-  if (rowBytes < (width * plan.bits + 7) / 8 || rowBytes >= worldRowBytesEnd) return parameterError;
+  if (rowBytes < (width * plan.bits + 7) / 8 || rowBytes >= rowBytesEnd) return parameterError;
   plan.rowBytes = static_cast<std::int32_t>(rowBytes);
   return noError;
 }

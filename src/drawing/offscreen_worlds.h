@@ -30,12 +30,4 @@ ColorLookupTable** worldColors(FourCharacterCode format, ColorLookupTable** give
 /// Copied from a screen that has the same colours, or built. False without memory.
 bool fillInverseTable(InverseColorTable** inverse, ColorLookupTable** colors, int resolution);
 
-/// From here on, the bits would mark the row bytes' word as something else.
-inline constexpr std::int64_t worldRowBytesEnd = 0x4000;
-
-/// Row bytes of whole 32-bit words.
-constexpr std::int64_t wordRowBytes(std::int64_t width, int bits) {
-  return (width * bits + 31) / 32 * 4;
-}
-
 }  // namespace lumenfold

@@ -14,7 +14,7 @@ namespace lumenfold {
 
 StoredRows storedRowsOf(const BitmapRecord& pixels) {
   constexpr std::size_t fewestPackedBytes = 8;
-  const std::size_t rowBytes = pixels.rowBytes & 0x7FFF;
+  const std::size_t rowBytes = pixels.bytesPerRow();
   if (rowBytes < fewestPackedBytes) return {RowPacking::none, rowBytes, 0};
   if (!(pixels.rowBytes & pixelMapFlag)) return {RowPacking::bytes, rowBytes, 0};
   const auto& map = static_cast<const PixelMap&>(pixels);
@@ -25,7 +25,7 @@ StoredRows storedRowsOf(const BitmapRecord& pixels) {
 
 std::uint16_t recordedPackType(const PixelMap& map) {
   constexpr auto number = [](RowPacking packing) { return static_cast<std::uint16_t>(packing); };
-  if ((map.rowBytes & 0x7FFF) < 8) return number(RowPacking::none);
+  if (map.bytesPerRow() < 8) return number(RowPacking::none);
   if (map.packType == number(RowPacking::none)) return map.packType;
   if (map.pixelSize == 16) return number(RowPacking::words);
   return map.packType == number(RowPacking::withoutPad) ? map.packType
@@ -124,7 +124,7 @@ void unpackPictureRow(const StoredRows& rows, std::span<const std::uint8_t> pack
 
 template <typename Function>
 static void forEachRow(const PixelMap& map, const std::uint8_t* pixels, Function function) {
-  const std::size_t rowBytes = map.rowBytes & 0x7FFF;
+  const std::size_t rowBytes = map.bytesPerRow();
   for (int row = 0; row < heightOf(map.bounds); ++row, pixels += rowBytes) function(pixels);
 }
 
@@ -176,7 +176,7 @@ std::vector<std::uint8_t> storedPixelPattern(PixelPattern** pattern) {
     return bytes;
   }
   const auto data = bytesOf((*pattern)->data);
-  const std::size_t rowBytes = map.rowBytes & 0x7FFF;
+  const std::size_t rowBytes = map.bytesPerRow();
   if (data.size() < rowBytes * static_cast<std::size_t>(std::max(heightOf(map.bounds), 0)))
     map.bounds.bottom = map.bounds.top;
   if (map.pixelType == directPixels) {

@@ -7,6 +7,7 @@
 
 #include "drawing/colors.h"
 #include "drawing/pixel_formats.h"
+#include "drawing/pixel_maps.h"
 #include "drawing/ports.h"
 #include "drawing/rectangles.h"
 
@@ -121,9 +122,9 @@ static ColorLookupTable** readColorTable() {
 
 /// Maps that the library can draw.
 static bool isSound(const PixelMap& map) {
-  constexpr int sizes[] = {1, 2, 4, 8, 16, 24, 32}, rowBytesEnd = 0x4000;
+  constexpr int sizes[] = {1, 2, 4, 8, 16, 24, 32};
   const std::int64_t width = widthOf(map.bounds), height = heightOf(map.bounds);
-  const int rowBytes = map.rowBytes & 0x7FFF;
+  const int rowBytes = map.bytesPerRow();
   return width >= 0 && height >= 0 && rowBytes < rowBytesEnd &&
          std::ranges::find(sizes, map.pixelSize) != std::end(sizes) &&
          width * map.pixelSize <= std::int64_t{rowBytes} * 8;

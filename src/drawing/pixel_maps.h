@@ -18,11 +18,18 @@ void setPixelLayout(PixelMap& map, FourCharacterCode format, int pixelSize);
 /// The seed of the empty colour table that direct pixels have.
 constexpr std::uint32_t directColorSeed(int pixelSize) { return pixelSize == 16 ? 15 : 24; }
 
+/// From here on, the bits would mark the row bytes' word as something else.
+inline constexpr int rowBytesEnd = 0x4000;
+
+/// Row bytes of whole 32-bit words.
+constexpr std::int64_t wordRowBytes(std::int64_t width, int bits) {
+  return (width * bits + 31) / 32 * 4;
+}
+
 /// A screen as one-bit drawing names it. A device that is yet to get pixels has no depth.
 constexpr BitmapRecord oneBitView(const PixelMap& screen) {
   const int depth = screen.pixelSize ? screen.pixelSize : 1;
-  return {screen.base, static_cast<std::uint16_t>((screen.rowBytes & ~pixelMapFlag) / depth),
-          screen.bounds};
+  return {screen.base, static_cast<std::uint16_t>(screen.bytesPerRow() / depth), screen.bounds};
 }
 
 /// A cleared link with its size, or null.

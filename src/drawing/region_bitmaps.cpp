@@ -54,7 +54,7 @@ ErrorCode bitmapToRegion(ScanRegion** region, const BitmapRecord* any) {
     return notOneBitError;
   }
   const Rectangle& bounds = bitmap->bounds;
-  const int rowBytes = bitmap->rowBytes & ~pixelMapFlag;
+  const int rowBytes = bitmap->bytesPerRow();
   const OneBitRows image{
       .base = isMap ? pixelAddress(*static_cast<const PixelMap*>(bitmap)) : bitmap->base,
       .rowBytes = rowBytes,

@@ -4,13 +4,12 @@
 #include <chrono>
 
 #include "drawing/pixel_formats.h"
+#include "drawing/pixel_maps.h"
 #include "platform/gdi.h"
 #include "platform/windows.h"
 
 namespace lumenfold {
 namespace {
-
-constexpr std::int32_t rowBytesEnd = 0x4000;  // the two bits above have a meaning in pixel maps
 
 // ---- Banked memory
 
@@ -53,7 +52,8 @@ class GdiSurface final : public ScreenSurface {
  public:
   explicit GdiSurface(const ScreenMode& mode) : mode_(mode) {
     base = reinterpret_cast<std::uint8_t*>(Word{-1});
-    rowBytes = std::min((mode.width * mode.bits + 31) / 32 * 4, rowBytesEnd - 4);
+    rowBytes = static_cast<std::int32_t>(
+        std::min<std::int64_t>(wordRowBytes(mode.width, mode.bits), rowBytesEnd - 4));
     width = mode.width;
     height = mode.height;
     if (mode.bits > 1) format = usualFormat(mode.bits);

@@ -11,6 +11,7 @@
 #include "blit/transfer_core.h"
 #include "drawing/colors.h"
 #include "drawing/fonts.h"
+#include "drawing/pixel_maps.h"
 #include "drawing/ports.h"
 #include "drawing/rectangles.h"
 #include "drawing/region_scan.h"
@@ -168,7 +169,7 @@ class OneBitPicture {
         platform::CreateDIBSection(context_, &info, platform::DIB_RGB_COLORS, &bits, nullptr, 0);
     before_ = platform::SelectObject(context_, bitmap_);
     pixels_ = {static_cast<std::uint8_t*>(bits),
-               static_cast<std::uint16_t>((widthOf(area) + 31) / 32 * 4), area};
+               static_cast<std::uint16_t>(wordRowBytes(widthOf(area), 1)), area};
   }
   ~OneBitPicture() {
     platform::SelectObject(context_, before_);

@@ -10,6 +10,7 @@
 #include "drawing/colors.h"
 #include "drawing/mapping.h"
 #include "drawing/pixel_formats.h"
+#include "drawing/pixel_maps.h"
 #include "drawing/ports.h"
 #include "drawing/rectangles.h"
 #include "drawing/region_scan.h"
@@ -51,7 +52,7 @@ class ScreenRow {
         height_(heightOf(map.bounds)),
         depthShift_(map.depthShift) {
     std::uint8_t* const pixels = bitmap_.make(format_, width_, 1, map.colorTable);
-    const int rowBytes = (width_ * bitsPerPixel(format_) + 31) / 32 * 4;
+    const std::int64_t rowBytes = wordRowBytes(width_, bitsPerPixel(format_));
     if (pixels) words = {pixels, rowBytes, rowBytes, format_, 1 << depthShift_};
   }
   bool suits(const PixelMapDescriptor& map) const {

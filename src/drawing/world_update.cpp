@@ -60,8 +60,7 @@ std::uint32_t changesOf(const PixelMap& map, const WorldUpdate& plan) {
   std::uint32_t changes = 0;
   const int width = widthOf(plan.bounds), height = heightOf(plan.bounds);
   if (width != widthOf(map.bounds) || height != heightOf(map.bounds)) {
-    if (wordRowBytes(width, plan.bits) != (map.rowBytes & ~pixelMapFlag))
-      changes |= worldRowBytesChanged;
+    if (wordRowBytes(width, plan.bits) != map.bytesPerRow()) changes |= worldRowBytesChanged;
     changes |= plan.flags & worldClip ? worldClip : worldStretch;
   }
   if (plan.format != map.format) changes |= worldFormatChanged | (plan.flags & worldDither);

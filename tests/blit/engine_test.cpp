@@ -205,7 +205,7 @@ TEST(TransferEntries, CopyToEveryScreenThatIsTouched) {
   const Rectangle to{0, static_cast<std::int16_t>(left.right - 4), 4,
                      static_cast<std::int16_t>(left.right + 4)};
   TransferBits(source.bitmap(), &desktop, &source.pixels().bounds, &to, sourceCopy, nullptr);
-  const Pixels screen{firstMap.base, firstMap.rowBytes & 0x3FFF, left, firstMap.format, 32};
+  const Pixels screen{firstMap.base, firstMap.bytesPerRow(), left, firstMap.format, 32};
   EXPECT_EQ(screen.get(left.right - 1, 0), 0x00FF00u);
   EXPECT_EQ(memory.pixels().get(left.right, 0), 0x03E0u);
 

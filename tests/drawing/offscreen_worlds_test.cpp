@@ -71,7 +71,7 @@ TEST(OffscreenWorlds, HavePixelsAndColorsOfEveryFormat) {
     EXPECT_EQ(world.device().type, each.bits >= 16 ? 2 : 0);
     EXPECT_EQ(world.port->portRect, bounds);
     EXPECT_EQ((*world.port->visibleRegion)->box, bounds);
-    std::memset(map.base, 0xA5, 20 * (map.rowBytes & 0x7FFF));  // all of it is there
+    std::memset(map.base, 0xA5, 20 * map.bytesPerRow());  // all of it is there
   }
 }
 

@@ -58,7 +58,7 @@ TEST_F(Ports, StartWithTheScreenAndPlainDefaults) {
   std::memset(static_cast<void*>(&oneBit), 0xA5, sizeof oneBit);
   InitializeDrawingPort(&oneBit);
   EXPECT_FALSE(oneBit.isColor());
-  EXPECT_EQ(oneBit.bitmap.rowBytes, (screen.rowBytes & 0x7FFF) / screen.pixelSize);
+  EXPECT_EQ(oneBit.bitmap.rowBytes, screen.bytesPerRow() / screen.pixelSize);
   const DrawingPort copy = oneBit;
   ResetColorDrawingPort(&oneBit);
   EXPECT_EQ(oneBit.bitmap.rowBytes, copy.bitmap.rowBytes);

@@ -23,7 +23,7 @@ TEST(ScreenAccess, OfOneThreadLetsAnotherDrawInTurn) {
     drawn = true;
   });
   std::uint8_t* const pixels = (*port->color.map)->base;
-  const int rowBytes = (*port->color.map)->rowBytes & 0x3FFF;
+  const int rowBytes = (*port->color.map)->bytesPerRow();
   for (int i = 0; i < rounds || !drawn; ++i) {
     EXPECT_EQ(BeginScreenAccess(port), noError);
     for (int k = 0; k < 8; ++k)  // the painter's pixel lies among these

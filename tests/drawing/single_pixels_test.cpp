@@ -63,7 +63,7 @@ TEST(SinglePixels, LieWhereTheFormatSays) {
     if (map.pixelSize >= 16) {
       SetPixelColor(0, 0, &red);
       const int size = map.pixelSize / 8;
-      const std::uint8_t* pixel = map.base + (map.rowBytes & 0x7FFF) + 2 * size;
+      const std::uint8_t* pixel = map.base + map.bytesPerRow() + 2 * size;
       EXPECT_EQ(std::memcmp(pixel, each.bytes, static_cast<std::size_t>(size)), 0);
     }
     SetCurrentPortAndDevice(port, device);

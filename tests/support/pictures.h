@@ -63,8 +63,7 @@ class Canvas {
     const PixelMap& map = **GetOffscreenPixelMap(world_);
     const auto* base =
         static_cast<const char*>(GetOffscreenPixelsAddress(GetOffscreenPixelMap(world_)));
-    return {base,
-            static_cast<std::size_t>((map.rowBytes & 0x3FFF) * (bounds_.bottom - bounds_.top))};
+    return {base, static_cast<std::size_t>(map.bytesPerRow() * (bounds_.bottom - bounds_.top))};
   }
 
  private:

@@ -127,7 +127,7 @@ class World {
     NewOffscreenWorld(&port_, format, &bounds, nullptr, nullptr, 0);
     SetCurrentPortAndDevice(port_, nullptr);
     const PixelMap& map = **GetOffscreenPixelMap(port_);
-    pixels_ = {map.base, map.rowBytes & 0x3FFF, map.bounds, format, depth};
+    pixels_ = {map.base, map.bytesPerRow(), map.bounds, format, depth};
   }
   ~World() {
     SetCurrentPortAndDevice(previousPort_, previousDevice_);
