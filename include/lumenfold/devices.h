@@ -9,12 +9,19 @@ namespace lumenfold {
 struct DeviceColorProcChain;  // client procedures, newest first
 struct ScreenAccessRecord;    // direct access to the device's surface
 
+inline constexpr std::uint16_t indexedDevice = 0, directDevice = 2;  // GraphicsDevice::type
+
+/// GraphicsDevice::mode.
+namespace deviceMode {
+inline constexpr std::int32_t none = -1, oneBit = 128, color = 131;
+}
+
 struct GraphicsDevice {
   std::int16_t reference;
   std::uint16_t clientId;
-  std::uint16_t type;  // 0 indexed, 2 direct
+  std::uint16_t type;
   InverseColorTable** inverseTable;
-  std::uint16_t resolution;  // of the inverse table
+  std::uint16_t resolution;  // of the inverse table; 0: the usual 4
   DeviceColorProcChain** searchChain;
   DeviceColorProcChain** complementChain;
   std::uint16_t flags;
@@ -36,6 +43,8 @@ inline constexpr int color = 0, onDevice = 8, ownsRect = 10, mainScreen = 11, li
 using DeviceProc = void (*)(std::int16_t pixelSize, std::int16_t flags, GraphicsDevice**,
                             Word data);
 
+/// Describes the screen's pixels, or no pixels yet with `deviceMode::none`. Null without memory; a
+/// screen that can't be used leaves an error as the drawing result and a device without pixels.
 inline constexpr Operation<0x1e, 185, GraphicsDevice**(std::int16_t reference, std::int32_t mode)>
     NewGraphicsDevice;
 inline constexpr Operation<0x1e, 184,

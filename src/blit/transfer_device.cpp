@@ -33,8 +33,7 @@ void takeColorTable(const PixelMapDescriptor& pixels, PixelMap& map) {
 }
 
 void describe(const PixelMapDescriptor& pixels, GraphicsDevice** device) {
-  constexpr std::uint16_t indexed = 0, direct = 2;
-  (*device)->type = pixels.isIndexed() ? indexed : direct;
+  (*device)->type = pixels.isIndexed() ? indexedDevice : directDevice;
   (*device)->rect = pixels.bounds;
   PixelMap& map = *(*(*device)->map);
   map.base = pixels.base;

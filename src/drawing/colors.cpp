@@ -14,8 +14,6 @@
 namespace lumenfold {
 namespace {
 
-constexpr int directDevice = 2;
-
 int distance(const RGBTriple& a, const RGBTriple& b) {
   return std::abs(a.red - b.red) + std::abs(a.green - b.green) + std::abs(a.blue - b.blue);
 }
@@ -48,8 +46,7 @@ std::uint32_t matchIndexed(GraphicsDevice** device, const RGBTriple& color) {
   ColorLookupTable** colors = mapOf(device).colorTable;
   InverseColorTable** inverse = (*device)->inverseTable;
   if ((*inverse)->resolution == 0 || (*inverse)->seed != (*colors)->seed) {
-    const int resolution = (*device)->resolution ? (*device)->resolution : 4;
-    if (const ErrorCode error = buildInverseTable(colors, inverse, resolution)) {
+    if (const ErrorCode error = buildInverseTable(colors, inverse, resolutionOf(**device))) {
       setDrawingError(error);
       return searchEntries(entriesOf(colors), color);
     }
@@ -165,7 +162,7 @@ void complementColor(RGBTriple* color) {
 
 std::uint8_t isRealizableColor(const RGBTriple* color) {
   const RGBTriple shown = pixelValueToColor(colorToPixelValue(*color));
-  const int cut = 16 - ((*currentDevice())->resolution ? (*currentDevice())->resolution : 4);
+  const int cut = 16 - resolutionOf(**currentDevice());
   return color->red >> cut == shown.red >> cut && color->green >> cut == shown.green >> cut &&
          color->blue >> cut == shown.blue >> cut;
 }

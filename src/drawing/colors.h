@@ -66,6 +66,9 @@ std::span<ColorEntry> entriesOf(ColorLookupTable** table);
 /// Whether an image's colours belong to the pixel values in their order, not to those they name.
 bool isOrderedByPlace(const ColorLookupTable& table, std::span<const ColorEntry> entries);
 
+/// Flags in the value words of a device's own table, beside the client's id in the high byte.
+inline constexpr std::uint16_t protectedEntry = 0x80, reservedEntry = 0x40;
+
 inline constexpr std::uint16_t greyInverseTable = 0x8000;
 
 constexpr std::size_t inverseTableCells(int resolution) { return std::size_t{1} << 3 * resolution; }

@@ -72,7 +72,6 @@ void removeProcedure(Proc procedure) {
 
 // ---- Entries -----------------------------------------------------------------------------------
 
-constexpr std::uint16_t protectedEntry = 0x80, reservedEntry = 0x40;
 constexpr std::uint16_t anybody = 255;  // a client id that stands for no particular client
 
 ColorLookupTable** deviceTable() { return mapOf(currentDevice()).colorTable; }
@@ -114,7 +113,7 @@ void reserveDeviceEntry(std::int16_t index, std::uint8_t reserve) {
 }
 
 bool isIndexedDevice() {
-  if ((*currentDevice())->type == 0) return true;
+  if ((*currentDevice())->type == indexedDevice) return true;
   setDrawingError(notIndexedDeviceError);
   return false;
 }

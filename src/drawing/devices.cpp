@@ -26,9 +26,6 @@ GraphicsDevice** currentDevice() {
 
 namespace {
 
-constexpr std::int32_t noMode = -1, oneBitMode = 128;
-constexpr std::uint16_t usualResolution = 4;
-
 /// Its mutexes must never move, so the handle stays locked.
 ScreenAccessRecord** newScreenAccess() {
   ScreenAccessRecord** access = newClearedRecord<ScreenAccessRecord>();
@@ -133,10 +130,10 @@ ErrorCode chooseMode(GraphicsDevice** device, std::int32_t mode) {
     (*device)->cursorDepth = 0;
     (*device)->mode = mode;
     if (const ErrorCode error = describeScreen(device)) return error;
-    (*device)->type = mapOf(device).pixelSize >= 16 ? 2 : 0;
+    (*device)->type = mapOf(device).pixelSize >= 16 ? directDevice : indexedDevice;
     (*mapOf(device).link)->device = device;
   }
-  if ((*device)->type != 0) return noError;
+  if ((*device)->type != indexedDevice) return noError;
   (*device)->resolution = usualResolution;
   return buildInverseTable(mapOf(device).colorTable, (*device)->inverseTable, usualResolution);
 }
@@ -147,7 +144,7 @@ ErrorCode initGraphicsDevice(std::int16_t reference, std::int32_t mode, Graphics
   const AccessMutexScope alone(**(*device)->access);  // whoever draws now has the pixels' address
   const void* oldBase = mapOf(device).base;
   (*device)->reference = reference;
-  if (mode != noMode) {
+  if (mode != deviceMode::none) {
     if (const ErrorCode error = chooseMode(device, mode)) {
       setDrawingError(error);
       return error;
@@ -166,9 +163,9 @@ ErrorCode initGraphicsDevice(std::int16_t reference, std::int32_t mode, Graphics
 GraphicsDevice** newGraphicsDevice(std::int16_t reference, std::int32_t mode) {
   GraphicsDevice** device = newBareDevice();
   if (!device) return nullptr;
-  (*device)->mode = noMode;
-  if (mode == noMode) return device;
-  if (mode != oneBitMode) (*device)->flags |= 1 << deviceFlag::color;
+  (*device)->mode = deviceMode::none;
+  if (mode == deviceMode::none) return device;
+  if (mode != deviceMode::oneBit) (*device)->flags |= 1 << deviceFlag::color;
   initGraphicsDevice(reference, mode, device);
   return device;
 }

@@ -12,6 +12,12 @@ GraphicsDevice** currentDevice();
 
 inline PixelMap& mapOf(GraphicsDevice** device) { return **(*device)->map; }
 
+/// Of the inverse table that a device has or is to get.
+inline constexpr std::uint16_t usualResolution = 4;
+inline std::uint16_t resolutionOf(const GraphicsDevice& device) {
+  return device.resolution ? device.resolution : usualResolution;
+}
+
 /// Makes the thread's device current again at its end.
 class CurrentDeviceScope {
  public:

@@ -14,7 +14,6 @@
 namespace lumenfold {
 namespace {
 
-constexpr std::uint16_t reservedEntry = 0x40;
 constexpr std::size_t mostEntries = 256;  // a cell has one byte
 
 struct Entries {
@@ -166,7 +165,7 @@ class Flood {
   std::size_t filled_ = 0;
 };
 
-constexpr int leastResolution = 3, mostResolution = 5, usualResolution = 4;
+constexpr int leastResolution = 3, mostResolution = 5;
 
 }  // namespace
 
@@ -203,10 +202,8 @@ void buildInverseTableOfDevice(ColorLookupTable** colors, InverseColorTable** in
   const GraphicsDevice& device = **currentDevice();
   if (!colors) colors = (*device.map)->colorTable;
   if (!inverse) inverse = device.inverseTable;
-  int wanted = resolution;
-  if (wanted == 0) wanted = device.resolution;
-  if (wanted == 0) wanted = usualResolution;
-  setDrawingError(buildInverseTable(colors, inverse, wanted));
+  setDrawingError(
+      buildInverseTable(colors, inverse, resolution ? resolution : resolutionOf(device)));
 }
 
 constexpr Implementation operations[] = {

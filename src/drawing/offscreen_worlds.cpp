@@ -17,8 +17,6 @@
 namespace lumenfold {
 namespace {
 
-constexpr int usualResolution = 4;
-
 bool hasColors(ColorLookupTable** table) { return table && (*table)->lastIndex > 0; }
 
 /// Fresh pixels come in these formats; a caller's own may have any that has a depth.
@@ -91,12 +89,11 @@ ErrorCode planWorld(const WorldRequest& request, WorldPlan& plan) {
 GraphicsDevice** newWorldDevice(const WorldPlan& plan) {
   GraphicsDevice** device = newBareDevice();
   if (!device) return nullptr;
-  const int resolution =
-      (*plan.reference)->resolution ? (*plan.reference)->resolution : usualResolution;
+  const std::uint16_t resolution = resolutionOf(**plan.reference);
   const bool direct = plan.bits >= 16;
-  (*device)->type = direct ? 2 : 0;
-  (*device)->mode = -1;
-  (*device)->resolution = static_cast<std::uint16_t>(resolution);
+  (*device)->type = direct ? directDevice : indexedDevice;
+  (*device)->mode = deviceMode::none;
+  (*device)->resolution = resolution;
   (*device)->flags = 1 << deviceFlag::offscreen | (plan.bits == 1 ? 0 : 1 << deviceFlag::color);
   (*device)->rect = plan.bounds;
 

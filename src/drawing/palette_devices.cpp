@@ -154,7 +154,6 @@ bool colorTableFitsDevice(GraphicsDevice** device, ColorLookupTable** table, int
                           int mean) {
   const CurrentDeviceScope scope(device ? device : currentDevice());
   setDrawingError(noError);
-  constexpr int directDevice = 2;
   constexpr std::uint32_t sixteenGreys = 36, allGreys = 40;
   if ((*currentDevice())->type == directDevice) return true;
   const std::uint32_t seed = (*mapOf(currentDevice()).colorTable)->seed;

@@ -190,11 +190,10 @@ bool isReachable(GraphicsDevice** device) {
 }
 
 void reopenMainScreen() {
-  constexpr std::int32_t colorMode = 131;
   GraphicsDevice** const screen = globals().mainDevice;
   const ErrorCode result = drawingError();
   (*screen)->mode = 0;
-  InitGraphicsDevice((*screen)->reference, colorMode, screen);
+  InitGraphicsDevice((*screen)->reference, deviceMode::color, screen);
   setDrawingError(result);
   if (hooks::updateVisibleRegions) hooks::updateVisibleRegions();
 }

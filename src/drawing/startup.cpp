@@ -99,8 +99,7 @@ void resetGlobals() {
 }
 
 ErrorCode makeMainDevice() {
-  constexpr std::int32_t colorMode = 131;
-  GraphicsDevice** device = NewGraphicsDevice(0, colorMode);
+  GraphicsDevice** device = NewGraphicsDevice(0, deviceMode::color);
   if (const ErrorCode error = drawingError(); !device || error != noError) {
     DisposeGraphicsDevice(device);
     return error;
