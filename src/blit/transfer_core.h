@@ -40,9 +40,6 @@ inline bool isMissingBitmap(const BitmapRecord* any) {
   return !any || reinterpret_cast<Word>(any) == offsetof(DrawingPort, bitmap);
 }
 
-/// Whether any kind of bitmap has the screen's pixels.
-bool isOnScreen(const BitmapRecord* any);
-
 /// Whether a bitmap is the one that the port draws into.
 bool isPortBitmap(const BitmapRecord& resolved, const DrawingPort& port);
 

@@ -120,10 +120,6 @@ void transferOverDevices(const TransferRequest& request) {
 
 }  // namespace
 
-bool isOnScreen(const BitmapRecord* any) {
-  return resolvePortBitmap(any)->base == globals().screenBase;
-}
-
 ErrorCode transferEverywhere(const TransferRequest& request) {
   if (isMissingBitmap(request.source) || isMissingBitmap(request.destination))
     return parameterError;

@@ -43,6 +43,11 @@ inline const BitmapRecord* pixelsOf(const DrawingPort& port) {
   return resolvePortBitmap(&port.bitmap);
 }
 
+/// Whether any kind of bitmap has the screen's pixels.
+inline bool isOnScreen(const BitmapRecord* any) {
+  return resolvePortBitmap(any)->base == globals().screenBase;
+}
+
 /// Makes the thread's port and device current again at its end.
 class CurrentPortScope {
  public:

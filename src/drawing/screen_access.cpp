@@ -116,10 +116,6 @@ GraphicsDevice** deviceOf(const DrawingPort* port) {
   return link ? (*link)->device : nullptr;
 }
 
-bool isOnScreen(const DrawingPort* port) {
-  return port && pixelsOf(*port)->base == globals().screenBase;
-}
-
 ErrorCode beginScreenAccess(DrawingPort* port) {
   GraphicsDevice** device = deviceOf(port);
   return device ? beginSurfaceAccess(device, port) : noError;
@@ -164,7 +160,7 @@ ErrorCode beginSurfaceAccess(GraphicsDevice** device, DrawingPort* port) {
     return noError;
   }
   if (const ErrorCode error = openSurface(device)) return error;
-  const bool watched = hooks::noticeWindowChange && isOnScreen(port) &&
+  const bool watched = hooks::noticeWindowChange && port && isOnScreen(&port->bitmap) &&
                        !(access.flags & accessFlag::keepsVisibleRegion);
   return watched ? hooks::noticeWindowChange(port) : noError;
 }
@@ -205,7 +201,10 @@ void startScreenAccess() {
 
 void stopScreenAccess() { hooks::endScreenAccess = nullptr; }
 
-bool currentPortIsOnScreen() { return isOnScreen(currentPort()); }
+bool currentPortIsOnScreen() {
+  const DrawingPort* port = currentPort();
+  return port && isOnScreen(&port->bitmap);
+}
 
 ScreenAccessScope::ScreenAccessScope(bool needed)
     : device_(needed ? globals().mainDevice : nullptr) {

@@ -19,7 +19,7 @@ namespace {
 /// is moved.
 void leaveOutOtherColors(const DrawingPort& port, const Rectangle& rect, int dh, int dv,
                          ScanRegion** moved) {
-  if (pixelsOf(port)->base != globals().screenBase || !globals().deviceList) return;
+  if (!isOnScreen(&port.bitmap) || !globals().deviceList) return;
   const Rectangle& bounds = pixelsOf(port)->bounds;
   const Rectangle globalRect = offset(rect, -bounds.left, -bounds.top);
   const auto seedOf = [](GraphicsDevice** device) { return (*mapOf(device).colorTable)->seed; };

@@ -60,7 +60,7 @@ void drawOnDevices(DrawingPort& port, const Rectangle& shape, Draw draw) {
   const ScreenAccessScope access;
   const DrawingColorsScope colors(port);
   GraphicsDevice** const first = globals().deviceList;
-  const bool onScreen = pixelsOf(port)->base == globals().screenBase;
+  const bool onScreen = isOnScreen(&port.bitmap);
   if (onScreen && first && (*first)->next) {
     drawOnScreens(port, shape, draw);
   } else {
