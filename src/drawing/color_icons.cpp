@@ -116,7 +116,7 @@ void drawColorIcon(const Rectangle* rect, ColorIconRecord** icon) {
   if (open.image() && (!source || depthOf(*port) <= 2)) source = open.image();
   const BitmapRecord* mask = open.mask();
   if (!source || !mask) return;
-  const IconColorScope blackOnWhite(*port);
+  const BlackOnWhiteScope blackOnWhite(*port);
   if (port->pictureRecording) return recordColorIcon(*source, *mask, *rect);
   CopyDeepMaskedBits(source, mask, &port->bitmap, &source->bounds, &mask->bounds, rect, sourceCopy,
                      nullptr);

@@ -146,6 +146,26 @@ void refreshPortColors(DrawingPort& port) {
   }
 }
 
+BlackOnWhiteScope::BlackOnWhiteScope(DrawingPort& port)
+    : port_(port),
+      foreground_(port.foregroundColor),
+      background_(port.backgroundColor),
+      foregroundValue_(port.foregroundValue),
+      backgroundValue_(port.backgroundValue),
+      extrasFlags_(port.isColor() && port.color.extras ? (*port.color.extras)->flags : 0) {
+  constexpr RGBTriple black{}, white{0xFFFF, 0xFFFF, 0xFFFF};
+  setRGB<foregroundOfPort>(&black);
+  setRGB<backgroundOfPort>(&white);
+}
+
+BlackOnWhiteScope::~BlackOnWhiteScope() {
+  port_.foregroundColor = foreground_;
+  port_.backgroundColor = background_;
+  port_.foregroundValue = foregroundValue_;
+  port_.backgroundValue = backgroundValue_;
+  if (port_.isColor() && port_.color.extras) (*port_.color.extras)->flags = extrasFlags_;
+}
+
 namespace {
 
 void pixelIndexToColor(std::uint32_t value, RGBTriple* out) { *out = pixelValueToColor(value); }

@@ -52,6 +52,21 @@ inline constexpr PortColor backgroundOfPort{
 /// Works out the port's two pixel values anew, for the current device.
 void refreshPortColors(DrawingPort& port);
 
+/// The port, which must be the current one, draws black on white while it lives: copies keep their
+/// colours. Its own return at the end, also those from a palette.
+class BlackOnWhiteScope {
+ public:
+  explicit BlackOnWhiteScope(DrawingPort& port);
+  ~BlackOnWhiteScope();
+  BlackOnWhiteScope(const BlackOnWhiteScope&) = delete;
+
+ private:
+  DrawingPort& port_;
+  RGBTriple foreground_, background_;
+  std::uint32_t foregroundValue_, backgroundValue_;
+  std::uint16_t extrasFlags_;
+};
+
 /// Never the same twice; above the seeds that name standard tables.
 std::uint32_t newColorSeed();
 

@@ -5,6 +5,7 @@
 #include <lumenfold/shapes.h>
 #include <lumenfold/transfers.h>
 
+#include "drawing/colors.h"
 #include "drawing/devices.h"
 #include "drawing/icons.h"
 #include "drawing/ports.h"
@@ -12,27 +13,6 @@
 #include "drawing/work_region.h"
 
 namespace lumenfold {
-
-IconColorScope::IconColorScope(DrawingPort& port)
-    : port_(port),
-      foreground_(port.foregroundColor),
-      background_(port.backgroundColor),
-      foregroundValue_(port.foregroundValue),
-      backgroundValue_(port.backgroundValue),
-      extrasFlags_(port.isColor() && port.color.extras ? (*port.color.extras)->flags : 0) {
-  constexpr RGBTriple black{}, white{0xFFFF, 0xFFFF, 0xFFFF};
-  SetForegroundRGB(&black);
-  SetBackgroundRGB(&white);
-}
-
-IconColorScope::~IconColorScope() {
-  port_.foregroundColor = foreground_;
-  port_.backgroundColor = background_;
-  port_.foregroundValue = foregroundValue_;
-  port_.backgroundValue = backgroundValue_;
-  if (port_.isColor() && port_.color.extras) (*port_.color.extras)->flags = extrasFlags_;
-}
-
 namespace {
 
 /// What the pixels of an icon become, row by row.
@@ -66,7 +46,7 @@ class IconDrawing {
 
  private:
   void drawColors(ColorImage& image) {
-    const IconColorScope blackOnWhite(port_);
+    const BlackOnWhiteScope blackOnWhite(port_);
     if (!image.pixels.empty()) image.map.base = image.pixels.data();
     TransferBits(&image.map, &port_.bitmap, &image.map.bounds, &icon_.destination, sourceCopy,
                  icon_.covered);
@@ -81,7 +61,7 @@ class IconDrawing {
     RGBTriple fore, back;
     GetForegroundRGB(&fore);
     GetBackgroundRGB(&back);
-    const IconColorScope scope(port_);
+    const BlackOnWhiteScope scope(port_);
     IconLook::State state = look_.state;
     if (depth == 1) {
       if (look_.selected) std::swap(fore, back);

@@ -4,6 +4,7 @@
 #include <lumenfold/shapes.h>
 #include <lumenfold/transfers.h>
 
+#include "drawing/colors.h"
 #include "drawing/icons.h"
 #include "drawing/mapping.h"
 #include "drawing/ports.h"
@@ -108,7 +109,7 @@ ErrorCode findIconShape(const MemberFinder& find, Rectangle& destination, IconSh
 }
 
 IconBits scaledBits(const BitmapRecord& bitmap, const Rectangle& place) {
-  const IconColorScope blackOnWhite(*currentPort());
+  const BlackOnWhiteScope blackOnWhite(*currentPort());
   IconBits result{};
   const BitmapRecord target = result.bitmap(place);
   TransferBits(&bitmap, &target, &bitmap.bounds, &place, sourceCopy, nullptr);

@@ -99,18 +99,4 @@ struct PlacedIcon {
 };
 void drawIcon(const PlacedIcon& icon, const IconLook& look);
 
-/// Black on white while it lives; the port's colours return at its end, also those from a palette.
-class IconColorScope {
- public:
-  explicit IconColorScope(DrawingPort& port);
-  ~IconColorScope();
-  IconColorScope(const IconColorScope&) = delete;
-
- private:
-  DrawingPort& port_;
-  RGBTriple foreground_, background_;
-  std::uint32_t foregroundValue_, backgroundValue_;
-  std::uint16_t extrasFlags_;
-};
-
 }  // namespace lumenfold

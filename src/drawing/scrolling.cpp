@@ -3,6 +3,7 @@
 #include <lumenfold/shapes.h>
 #include <lumenfold/transfers.h>
 
+#include "drawing/colors.h"
 #include "drawing/devices.h"
 #include "drawing/ports.h"
 #include "drawing/rectangles.h"
@@ -36,23 +37,6 @@ void leaveOutOtherColors(const DrawingPort& port, const Rectangle& rect, int dh,
   }
 }
 
-/// Copies in black on white, so that the port's colours don't change the pixels.
-void movePixels(DrawingPort& port, const Rectangle& rect, int dh, int dv, ScanRegion** moved) {
-  const RGBTriple colors[] = {port.foregroundColor, port.backgroundColor};
-  const std::uint32_t values[] = {port.foregroundValue, port.backgroundValue};
-  const std::uint16_t extrasFlags =
-      port.isColor() && port.color.extras ? (*port.color.extras)->flags : 0;
-  SetForeColorConstant(blackColor);
-  SetBackColorConstant(whiteColor);
-  const Rectangle target = offset(rect, dh, dv);
-  TransferBits(&port.bitmap, &port.bitmap, &rect, &target, sourceCopy, moved);
-  port.foregroundColor = colors[0];
-  port.backgroundColor = colors[1];
-  port.foregroundValue = values[0];
-  port.backgroundValue = values[1];
-  if (port.isColor() && port.color.extras) (*port.color.extras)->flags = extrasFlags;
-}
-
 void scrollRectangle(DrawingPort& port, const Rectangle* given, std::int16_t dh, std::int16_t dv,
                      ScanRegion** update) {
   if (port.penVisibility < 0 || (dh == 0 && dv == 0)) {
@@ -74,7 +58,11 @@ void scrollRectangle(DrawingPort& port, const Rectangle* given, std::int16_t dh,
   leaveOutOtherColors(port, rect, dh, dv, moved);
   if (drawingError() != noError) return;
 
-  movePixels(port, rect, dh, dv, moved);
+  {
+    const BlackOnWhiteScope keepColors(port);
+    const Rectangle target = offset(rect, dh, dv);
+    TransferBits(&port.bitmap, &port.bitmap, &rect, &target, sourceCopy, moved);
+  }
   if (!update) return;
   regionSetOperation(difference, visible, moved, update);
   EraseRegion(update);

@@ -180,36 +180,6 @@ class LockedPixels {
   bool locked_;
 };
 
-/// Makes a port take a picture as it is, for a scope: black on white, nothing clipped.
-class PlainCopyState {
- public:
-  explicit PlainCopyState(DrawingPort& port)
-      : port_(port),
-        clip_(std::exchange(port.clipRegion, drawingGlobals().wideOpenRegion)),
-        foreground_(port.foregroundColor),
-        background_(port.backgroundColor),
-        foregroundValue_(port.foregroundValue),
-        backgroundValue_(port.backgroundValue) {
-    port.foregroundColor = {0, 0, 0};
-    port.backgroundColor = {0xFFFF, 0xFFFF, 0xFFFF};
-    refreshPortColors(port);
-  }
-  ~PlainCopyState() {
-    port_.clipRegion = clip_;
-    port_.foregroundColor = foreground_;
-    port_.backgroundColor = background_;
-    port_.foregroundValue = foregroundValue_;
-    port_.backgroundValue = backgroundValue_;
-  }
-  PlainCopyState(const PlainCopyState&) = delete;
-
- private:
-  DrawingPort& port_;
-  ScanRegion** clip_;
-  RGBTriple foreground_, background_;
-  std::uint32_t foregroundValue_, backgroundValue_;
-};
-
 ErrorCode copyPicture(DrawingPort& from, DrawingPort& to, std::uint32_t flags) {
   const LockedPixels source(from.color.map), destination(to.color.map);
   if (!source || !destination) return inverseTableError;
@@ -224,9 +194,11 @@ ErrorCode copyPicture(DrawingPort& from, DrawingPort& to, std::uint32_t flags) {
   }
   const CurrentPortScope restore;
   SetCurrentPortAndDevice(&to, nullptr);
-  const PlainCopyState plain(to);
+  const BlackOnWhiteScope keepColors(to);
+  ScanRegion** const clip = std::exchange(to.clipRegion, drawingGlobals().wideOpenRegion);
   TransferBits(&from.bitmap, &to.bitmap, &sourceRect, &destinationRect,
                flags & worldDither ? ditherCopy : sourceCopy, nullptr);
+  to.clipRegion = clip;
   return noError;
 }
 
