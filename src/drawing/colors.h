@@ -13,18 +13,19 @@ namespace lumenfold {
 std::uint32_t colorToPixelValue(const RGBTriple& color);
 RGBTriple pixelValueToColor(std::uint32_t value);
 
+constexpr RGBTriple colorOfBytes(int red, int green, int blue) {
+  const auto widen = [](int c) { return static_cast<std::uint16_t>((c & 0xFF) * 0x0101); };
+  return {widen(red), widen(green), widen(blue)};
+}
+
 /// The colour packed for direct pixels of that size, in the engine's order.
 constexpr std::uint32_t packColor(const RGBTriple& c, int pixelSize) {
   return pixelSize >= 24 ? (c.red >> 8) << 16 | (c.green & 0xFF00) | c.blue >> 8
                          : (c.red >> 11) << 10 | (c.green >> 11) << 5 | c.blue >> 11;
 }
 constexpr RGBTriple unpackColor(std::uint32_t value, int pixelSize) {
-  if (pixelSize >= 24) {
-    const auto widen = [value](int shift) {
-      return static_cast<std::uint16_t>((value >> shift & 0xFF) * 0x0101);
-    };
-    return {widen(16), widen(8), widen(0)};
-  }
+  const auto bits = static_cast<int>(value & 0xFFFFFF);
+  if (pixelSize >= 24) return colorOfBytes(bits >> 16, bits >> 8, bits);
   const auto widen = [value](int shift) {
     const std::uint32_t x = value >> shift & 0x1F;
     return static_cast<std::uint16_t>(x << 11 | x << 6 | x << 1 | x >> 4);

@@ -102,10 +102,9 @@ static ColorLookupTable** readColors(platform::HBITMAP bitmap, platform::HDC con
   if (!table) return nullptr;
   (*table)->seed = newColorSeed();  // a low one would name a standard table
   (*table)->lastIndex = static_cast<std::int16_t>((1 << bits) - 1);
-  const auto widen = [](int c) { return static_cast<std::uint16_t>(c * 0x0101); };
   for (std::uint32_t i = 0; i < count; ++i)
-    (*table)->entries[i].color = {widen(colors[i].rgbRed), widen(colors[i].rgbGreen),
-                                  widen(colors[i].rgbBlue)};
+    (*table)->entries[i].color =
+        colorOfBytes(colors[i].rgbRed, colors[i].rgbGreen, colors[i].rgbBlue);
   return table;
 }
 

@@ -61,13 +61,9 @@ ColorPalette** colorPaletteNew(std::int16_t count, ColorLookupTable** colors, st
   const std::span<PaletteEntry> entries = entriesOf(palette);
   for (PaletteEntry& each : entries) each = {.usage = usage, .tolerance = tolerance};
   const std::span<const ColorEntry> given = entriesOf(colors);
-  const auto highByteTwice = [](std::uint16_t c) {
-    return static_cast<std::uint16_t>((c >> 8) * 0x0101);
-  };
   for (std::size_t i = 0; i < std::min(entries.size(), given.size()); ++i) {
     const RGBTriple& color = given[i].color;
-    entries[i].color = {highByteTwice(color.red), highByteTwice(color.green),
-                        highByteTwice(color.blue)};
+    entries[i].color = colorOfBytes(color.red >> 8, color.green >> 8, color.blue >> 8);
   }
   return palette;
 }

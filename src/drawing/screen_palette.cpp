@@ -32,8 +32,7 @@ std::size_t readSystemPalette(Palette& out) {
 }
 
 RGBTriple colorOf(const platform::PALETTEENTRY& entry) {
-  const auto widen = [](int c) { return static_cast<std::uint16_t>(c * 0x0101); };
-  return {widen(entry.peRed), widen(entry.peGreen), widen(entry.peBlue)};
+  return colorOfBytes(entry.peRed, entry.peGreen, entry.peBlue);
 }
 
 platform::PALETTEENTRY entryFor(const RGBTriple& color) {

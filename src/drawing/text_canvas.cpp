@@ -196,11 +196,8 @@ class GrayTextScope {
  public:
   explicit GrayTextScope(DrawingPort& port) : port_(port), color_(port.foregroundColor) {
     if (port.textMode != grayishTextMode || !port.isColor()) return;
-    const COLORREF gray = platform::GetSysColor(platform::COLOR_GRAYTEXT);
-    const auto widen = [gray](int shift) {
-      return static_cast<std::uint16_t>((gray >> shift & 0xFF) * 0x0101);
-    };
-    port.foregroundColor = {widen(0), widen(8), widen(16)};
+    const auto gray = static_cast<int>(platform::GetSysColor(platform::COLOR_GRAYTEXT));
+    port.foregroundColor = colorOfBytes(gray, gray >> 8, gray >> 16);
     refreshPortColors(port);
   }
   ~GrayTextScope() { port_.foregroundColor = color_; }
