@@ -211,7 +211,7 @@ ColorIconRecord** readColorIcon(std::span<const std::uint8_t> resource) {
   if (icon) NewHandleFromBytes(pixels.data(), &data, static_cast<std::int32_t>(pixels.size()));
   if (!data) {
     DisposeColorTable(colors);
-    if (icon) DestroyHandle(asHandle(icon));
+    destroyRecord(icon);
     setDrawingError(memoryFullError);
     return nullptr;
   }

@@ -98,7 +98,7 @@ PicturePlayer::~PicturePlayer() {
   }
   for (ScanRegion** region : {recordedClip_, clip_})
     if (region) DisposeRegionHandle(region);
-  if (extras_) DestroyHandle(asHandle(extras_));
+  destroyRecord(extras_);
 }
 
 // ---- Opcodes -----------------------------------------------------------------------------------

@@ -97,7 +97,7 @@ PictureRecorder* newRecorder(const DrawingPort& port, std::uint16_t version) {
   recorder->clip = NewEmptyRegion();
   recorder->picture = reinterpret_cast<RecordedPicture**>(AllocateHandle(recorder->room));
   if (recorder->clip && recorder->picture) return recorder;
-  if (recorder->picture) DestroyHandle(asHandle(recorder->picture));
+  destroyRecord(recorder->picture);
   disposeRecorder(recorder);
   return nullptr;
 }
@@ -172,10 +172,6 @@ void endPictureRecording() {
   ++port.penVisibility;
 }
 
-void disposePicture(RecordedPicture** picture) {
-  if (picture) DestroyHandle(asHandle(picture));
-}
-
 void recordPictureComment(std::int16_t kind, std::int16_t size, Handle data) {
   if (const DrawingPort* port = currentPort())
     procedureOf<&DrawingProcRecord::pictureComment> (*port)(kind, size, data);
@@ -185,7 +181,7 @@ constexpr Implementation operations[] = {
     implements<BeginPictureRecording, clearing<beginPictureRecording>>(),
     implements<BeginPictureRecordingWithHeader, clearing<beginPictureRecordingWithHeader>>(),
     implements<EndPictureRecording, clearing<endPictureRecording>>(),
-    implements<DisposePicture, clearing<disposePicture>>(),
+    implements<DisposePicture, clearing<destroyRecord<RecordedPicture>>>(),
     implements<RecordPictureComment, clearing<recordPictureComment>>(),
     implements<StandardPictureComment, clearing<standardPictureComment>>(),
     implements<StandardPutPictureData, clearing<standardPutPictureData>>(),

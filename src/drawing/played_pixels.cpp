@@ -80,8 +80,8 @@ void PicturePlayer::drawBits(bool hasPlaceholder, bool hasMask) {
       drawBands(map, from, mapped(to), mode, mask);
     }
   }
-  if (mask) DestroyHandle(asHandle(mask));
-  if (map.colorTable) DestroyHandle(asHandle(map.colorTable));
+  destroyRecord(mask);
+  destroyRecord(map.colorTable);
 }
 
 namespace {

@@ -1,7 +1,6 @@
 // The standard drawing procedures. Each tells open recordings and pictures of the shape, then draws
 // it, on the screen once for every device that it touches.
 
-#include <lumenfold/memory.h>
 #include <lumenfold/shapes.h>
 
 #include <algorithm>
@@ -20,6 +19,7 @@
 #include "drawing/region_recording.h"
 #include "drawing/region_sets.h"
 #include "drawing/screen_access.h"
+#include "drawing/work_region.h"
 #include "frame/operations.h"
 
 namespace lumenfold {
@@ -244,10 +244,8 @@ void defaultRegionProc(DrawingPort& port, std::uint8_t verb, ScanRegion** region
   recordRegion(verbOf(verb), region);
   if (port.penVisibility < 0) return;
   if (verb != frameShape) return drawRegion(port, verbOf(verb), region);
-  ScanRegion** const frame = NewEmptyRegion();
-  if (!frame) return;
-  if (makeFrame(region, port.penSize, frame)) drawRegion(port, paintShape, frame);
-  DestroyHandle(asHandle(frame));
+  const WorkRegion frame;
+  if (frame && makeFrame(region, port.penSize, frame)) drawRegion(port, paintShape, frame);
 }
 
 void defaultLineProc(DrawingPort& port, PointVH end) {

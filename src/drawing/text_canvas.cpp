@@ -17,6 +17,7 @@
 #include "drawing/region_scan.h"
 #include "drawing/region_sets.h"
 #include "drawing/screen_access.h"
+#include "drawing/work_region.h"
 #include "platform/gdi.h"
 #include "platform/windows.h"
 
@@ -117,10 +118,10 @@ class TextLookScope {
 /// What the port's regions leave of an area, in a context's coordinates.
 HRGN nativeClip(const DrawingPort& port, const Rectangle& area, POINT origin) {
   const HRGN clip = platform::CreateRectRgn(0, 0, 0, 0);
-  ScanRegion** region = NewEmptyRegion();
+  const WorkRegion region;
   if (!region) return clip;
   regionSetOperation(RegionOperation::intersection, port.visibleRegion, port.clipRegion, region);
-  const Rectangle box = intersection((*region)->box, area);
+  const Rectangle box = intersection((*static_cast<ScanRegion**>(region))->box, area);
   RegionScan scan(region, box.left, box.right);
   for (int row = box.top, rows; row < box.bottom; row += rows) {
     rows = std::min(scan.stepTo(row), box.bottom - row);
@@ -131,7 +132,6 @@ HRGN nativeClip(const DrawingPort& port, const Rectangle& area, POINT origin) {
       platform::DeleteObject(part);
     }
   }
-  DisposeRegionHandle(region);
   return clip;
 }
 
