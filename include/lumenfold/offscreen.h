@@ -16,12 +16,15 @@ inline constexpr std::uint32_t worldColorsChanged = 0x10000, worldFormatChanged 
                                worldAlignmentChanged = 0x40000, worldRowBytesChanged = 0x80000,
                                worldRemade = 0x100000;
 
-/// Depth or format 0: that of the deepest screen under the bounds.
+/// The caller disposes of the world. Format 0 takes that of the deepest screen under the bounds,
+/// which then begin at 0, 0. A colour table is copied; null: the usual one of the format. The
+/// device counts with `worldUsesGivenDevice` only.
 inline constexpr Operation<0x1c, 1,
                            ErrorCode(DrawingPort** out, FourCharacterCode format,
                                      const Rectangle* bounds, ColorLookupTable**, GraphicsDevice**,
                                      std::uint32_t flags)>
     NewOffscreenWorld;
+/// Given pixels stay the caller's and must outlive the world. Row bytes 0: whole 32-bit words.
 inline constexpr Operation<0x1c, 25,
                            ErrorCode(DrawingPort** out, FourCharacterCode format,
                                      const Rectangle* bounds, ColorLookupTable**, GraphicsDevice**,
@@ -31,6 +34,8 @@ inline constexpr Operation<0x17, 1,
                            ErrorCode(DrawingPort** out, ColorLookupTable**, GraphicsDevice**,
                                      std::uint32_t flags, void* nativeBitmap, void* nativeContext)>
     NewOffscreenWorldForNativeBitmap;
+/// Answers what has changed, or a negative error. A world that had to be remade is another port:
+/// its address comes back in the place of the old one, which is gone.
 inline constexpr Operation<0x1c, 4,
                            std::uint32_t(DrawingPort** world, FourCharacterCode format,
                                          const Rectangle* bounds, ColorLookupTable**,
@@ -40,8 +45,10 @@ inline constexpr Operation<0x1c, 5, void(DrawingPort*)> DisposeOffscreenWorld;
 
 inline constexpr Operation<0x1c, 6, void(DrawingPort** outPort, GraphicsDevice*** outDevice)>
     GetCurrentPortAndDevice;
+/// A world brings its own device; null: the main screen.
 inline constexpr Operation<0x1c, 7, void(DrawingPort*, GraphicsDevice**)> SetCurrentPortAndDevice;
 
+/// 0: the pixels have been purged.
 inline constexpr Operation<0x1c, 2, std::uint8_t(PixelMap**)> LockOffscreenPixels;
 inline constexpr Operation<0x1c, 3, void(PixelMap**)> UnlockOffscreenPixels;
 inline constexpr Operation<0x1c, 8, void(ColorLookupTable**)> MarkColorTableChanged;
@@ -53,6 +60,7 @@ inline constexpr Operation<0x1c, 13, void(PixelMap**)> MakeOffscreenPixelsUnpurg
 inline constexpr Operation<0x1c, 14, std::uint8_t(PixelMap**)> GetOffscreenPixelsState;
 inline constexpr Operation<0x1c, 15, void(PixelMap**, std::uint8_t state)> SetOffscreenPixelsState;
 inline constexpr Operation<0x1c, 16, void*(PixelMap**)> GetOffscreenPixelsAddress;
+/// Pixels like those of the deepest screen under the rectangle. They share its colour table.
 inline constexpr Operation<0x1c, 17,
                            ErrorCode(const Rectangle* global, std::uint8_t purgeable,
                                      GraphicsDevice*** outDevice, PixelMap*** outMap)>

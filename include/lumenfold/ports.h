@@ -128,28 +128,38 @@ struct DrawingGlobals {
 };
 
 inline constexpr Operation<0x1e, 1, void(DrawingPort** currentPort)> InitializeDrawingGlobals;
+
+// The record is the caller's and stays where it is until the port is released: the library knows it
+// by its address. A port that is initialised or reset becomes the current one and draws into the
+// current device. Errors, missing memory above all, are the drawing error.
 inline constexpr Operation<0x1e, 2, void(DrawingPort*)> InitializeDrawingPort;
 inline constexpr Operation<0x1e, 3, void(DrawingPort*)> ResetDrawingPort;
 inline constexpr Operation<0x1e, 4, void(DrawingPort*)> ReleaseDrawingPort;
 inline constexpr Operation<0x1e, 136, void(DrawingPort*)> InitializeColorDrawingPort;
 inline constexpr Operation<0x1e, 137, void(DrawingPort*)> ResetColorDrawingPort;
 inline constexpr Operation<0x1e, 138, void(DrawingPort*)> ReleaseColorDrawingPort;
-/// Null chooses the default port.
+
+/// Of the calling thread. Null chooses the default port.
 inline constexpr Operation<0x1e, 5, void(DrawingPort*)> SetCurrentPort;
 inline constexpr Operation<0x1e, 6, DrawingPort*(DrawingPort** out)> GetCurrentPort;
+/// How the last drawing operation went, whichever thread's it was.
 inline constexpr Operation<0x1e, 205, ErrorCode()> GetDrawingError;
 
+// All that follows works on the current port.
 inline constexpr Operation<0x1e, 8, void(const BitmapRecord*)> SetPortBitmap;
+/// The port takes the map itself, not a copy, and disposes of it when it is released.
 inline constexpr Operation<0x1e, 158, void(PixelMap**)> SetPortPixelMap;
 inline constexpr Operation<0x1e, 9, void(std::int16_t width, std::int16_t height)> SetPortSize;
 inline constexpr Operation<0x1e, 10, void(std::int16_t left, std::int16_t top)> MovePortToGlobal;
 inline constexpr Operation<0x1e, 11, void(std::int16_t h, std::int16_t v)> SetPortOrigin;
+/// Both copy the region.
 inline constexpr Operation<0x1e, 12, void(ScanRegion**)> SetPortClipRegion;
 inline constexpr Operation<0x1e, 13, void(ScanRegion**)> GetPortClipRegion;
 inline constexpr Operation<0x1e, 14, void(const Rectangle*)> ClipPortToRect;
 inline constexpr Operation<0x1e, 107, void(PointVH*)> LocalToGlobalPoint;
 inline constexpr Operation<0x1e, 108, void(PointVH*)> GlobalToLocalPoint;
 
+/// Nothing is drawn while the visibility is negative.
 inline constexpr Operation<0x1e, 21, void()> DecrementPenVisibility;
 inline constexpr Operation<0x1e, 22, void()> IncrementPenVisibility;
 inline constexpr Operation<0x1e, 23, void(PointVH* out)> GetPenLocation;
@@ -159,6 +169,7 @@ inline constexpr Operation<0x1e, 26, void(std::int16_t width, std::int16_t heigh
 inline constexpr Operation<0x1e, 27, void(std::int16_t mode)> SetPenMode;
 inline constexpr Operation<0x1e, 28, void(const BitPattern8*)> SetPenPattern;
 inline constexpr Operation<0x1e, 15, void(const BitPattern8*)> SetBackPattern;
+/// The pattern stays the caller's, who must keep it as long as the port has it.
 inline constexpr Operation<0x1e, 145, void(PixelPattern**)> SetPenPixelPattern;
 inline constexpr Operation<0x1e, 146, void(PixelPattern**)> SetBackPixelPattern;
 inline constexpr Operation<0x1e, 29, void()> ResetPen;

@@ -17,7 +17,10 @@ inline constexpr std::uint16_t rectangularRegionSize = 10;
 inline constexpr std::int16_t endOfScanLine = 0x7FFF;
 inline constexpr Rectangle wideOpenRectangle{-32767, -32767, 32767, 32767};
 
+/// The caller disposes of it. Null without memory.
 inline constexpr Operation<0x1e, 64, ScanRegion**()> NewEmptyRegion;
+/// The frames and lines that the current port draws in between, none of which shows, are the
+/// region's outline.
 inline constexpr Operation<0x1e, 65, void()> StartRegionRecording;
 inline constexpr Operation<0x1e, 66, void(ScanRegion**)> StopRegionRecording;
 inline constexpr Operation<0x1e, 67, ErrorCode(ScanRegion**, const BitmapRecord*)> BitmapToRegion;
@@ -34,6 +37,7 @@ inline constexpr Operation<0x1e, 73, void(ScanRegion**, std::int16_t dh, std::in
     OffsetRegion;
 inline constexpr Operation<0x1e, 74, void(ScanRegion**, std::int16_t dh, std::int16_t dv)>
     InsetRegion;
+/// The result may be one of the two.
 inline constexpr Operation<0x1e, 75, void(ScanRegion** a, ScanRegion** b, ScanRegion** result)>
     IntersectRegions;
 inline constexpr Operation<0x1e, 76, void(ScanRegion** a, ScanRegion** b, ScanRegion** result)>

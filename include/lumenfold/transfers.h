@@ -36,11 +36,16 @@ enum TransferMode : std::int32_t {
   ditherCopy = 64,
 };
 
+/// Copies and scales the pixels of one rectangle into the other, each in its bitmap's coordinates.
+/// The colours of the current port tint the copy: black on white leaves it as it is. The port's own
+/// regions clip what goes into the port; the mask, which may be null, always does, in the
+/// destination's coordinates. Errors are the drawing error.
 inline constexpr Operation<0x1e, 88,
                            void(const BitmapRecord* source, const BitmapRecord* destination,
                                 const Rectangle* from, const Rectangle* to, std::int16_t mode,
                                 ScanRegion** mask)>
     TransferBits;
+/// Copies where the mask is black; of a mask with colours, what comes closest to black.
 inline constexpr Operation<0x1e, 91,
                            void(const BitmapRecord* source, const BitmapRecord* mask,
                                 const BitmapRecord* destination, const Rectangle* from,
@@ -52,6 +57,8 @@ inline constexpr Operation<0x1e, 206,
                                 const Rectangle* maskRect, const Rectangle* to, std::int16_t mode,
                                 ScanRegion** region)>
     CopyDeepMaskedBits;
+/// For callers who look after screens and devices themselves: copies on the current device only and
+/// is clipped by the given regions, each of which may be null.
 inline constexpr Operation<
     0x1e, 224,
     void(const BitmapRecord* source, const BitmapRecord* mask, const BitmapRecord* destination,
