@@ -95,8 +95,9 @@ class HeldOpens {
 
 /// What lies before the fork in its file stays.
 bool copyBeginning(const OpenFork& open, NewFile& file) {
-  std::vector<std::uint8_t> bytes(open.fork->place.range.start);
-  if (bytes.empty()) return true;
+  const std::int64_t start = open.fork->place.range.start;
+  if (start == 0) return true;
+  std::vector<std::uint8_t> bytes(static_cast<std::size_t>(start));
   const std::int64_t moved = platform::ReadFile(open.file, 0, bytes.data(), bytes.size());
   return moved >= 0 && file.write(0, bytes);
 }
