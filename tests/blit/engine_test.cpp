@@ -55,7 +55,7 @@ void copyBlack(const World& world) {
 }  // namespace
 
 TEST(EngineFamilies, LetClientsChooseBeforeTheLibrary) {
-  const World world(32, 32, bounds);
+  const World world(32, bounds);
   EngineControlBlock first = block(address(takeRows), address(finishTwice), sameDepthCopyFamily);
   EngineControlBlock second = block(address(takeNothing), 0, sameDepthCopyFamily);
   EngineControlBlock third = block(0, address(refuse), sameDepthCopyFamily);
@@ -104,7 +104,7 @@ TEST(EngineFamilies, KeepTheRectanglesOfTheirClients) {
 }
 
 TEST(TransferEntries, RefuseMissingBitmapsAndUnknownModes) {
-  const World world(32, 32, bounds);
+  const World world(32, bounds);
   const BitmapRecord* nullPortBitmap = &static_cast<DrawingPort*>(nullptr)->bitmap;
   for (const BitmapRecord* missing : {static_cast<const BitmapRecord*>(nullptr), nullPortBitmap}) {
     CopyMaskedBits(missing, nullptr, &world.port()->bitmap, &bounds, nullptr, &bounds);
@@ -115,7 +115,7 @@ TEST(TransferEntries, RefuseMissingBitmapsAndUnknownModes) {
 }
 
 TEST(TransferEntries, GoThroughThePortsBitsProcedure) {
-  const World world(32, 32, bounds);
+  const World world(32, bounds);
   const Image source(bounds, 32, 32, nullptr);
   static int seen;
   seen = 0;
@@ -165,7 +165,7 @@ TEST(TransferEntries, GiveProceduresOfOneBitPortsTheWholeBitmap) {
 
 TEST(TransferEntries, HighlightOnce) {
   constexpr RGBTriple highlight{0xFFFF, 0xFFFF, 0};
-  const World world(32, 32, bounds);
+  const World world(32, bounds);
   const Image black(bounds, 32, 32, nullptr);
   world.pixels().set(0, 0, 0xFFFFFF);
   SetHighlightColor(&highlight);
@@ -197,7 +197,7 @@ TEST(TransferEntries, CopyToEveryScreenThatIsTouched) {
     SetDeviceFlag(second, static_cast<std::int16_t>(flag), 1);
   (*first)->next = second;
 
-  const World elsewhere(32, 32, bounds);  // a port on the screen would clip
+  const World elsewhere(32, bounds);  // a port on the screen would clip
   const Image source({0, 0, 4, 8}, 32, 32, nullptr);
   for (int h = 0; h < 8; ++h) source.pixels().set(h, 0, 0x00FF00);
   PixelMap desktop = firstMap;
@@ -226,7 +226,7 @@ TEST(TransferEntries, CopyToEveryScreenThatIsTouched) {
 }
 
 TEST(TransferEntries, KeepMasksInPlaceWhereTheScreenEnds) {
-  const World world(32, 32, bounds);
+  const World world(32, bounds);
   const Image mask(bounds, 1, 1, nullptr);
   mask.pixels().set(5, 0, 1);
   world.pixels().set(5, 0, 0xABCDEF);
@@ -241,7 +241,7 @@ TEST(TransferEntries, KeepMasksInPlaceWhereTheScreenEnds) {
 
 TEST(TransferEntries, TakePixelsWithoutColorTableForGreys) {
   std::mt19937 random(4);
-  const World world(32, 32, bounds);
+  const World world(32, bounds);
   const Image source(bounds, 32, 32, nullptr);
   for (int h = 0; h < 8; ++h) source.pixels().set(h, 0, static_cast<std::uint32_t>(h) * 0x242424);
   for (const int depth : {1, 2, 4, 8}) {
@@ -279,7 +279,7 @@ TEST(TransferEntries, ChangeNothingOutsideThePixels) {
 
 TEST(TransferEntries, SurviveDamagedRegions) {
   std::mt19937 random(2);
-  const World world(8, 8, bounds);
+  const World world(8, bounds);
   const Image source(bounds, 32, 32, nullptr);
   auto** region = reinterpret_cast<ScanRegion**>(AllocateHandle(60));
   for (int round = 0; round < 2000; ++round) {
@@ -299,7 +299,7 @@ TEST(ShapeContext, FillsWhatThePortShows) {
   constexpr FourCharacterCode formats[][2] = {
       {1, 1}, {4, 4}, {8, 8}, {pixelFormat::little565, 16}, {24, 24}, {32, 32}};
   for (const auto& [format, depth] : formats) {
-    const World world(format, static_cast<int>(depth), wide);
+    const World world(format, wide);
     const Pixels& pixels = world.pixels();
     for (int round = 0; round < 50; ++round) {
       const PixelSet clip = randomSet(random, wide, round % 4 * 2 + 1);

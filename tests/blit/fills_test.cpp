@@ -42,7 +42,7 @@ TEST(PatternFills, DrawBitsInEveryFormatAndBooleanMode) {
   constexpr RGBTriple lights[] = {{0xFFFF, 0xFFFF, 0xFFFF}, {0xC000, 0xFFFF, 0xE000}};
   for (const FormatCase& format : formats) {
     if (format.format == pixelFormat::big565) continue;  // worlds have no such pixels
-    const World world(format.format, format.depth, bounds);
+    const World world(format.format, bounds);
     for (int round = 0; round < 80; ++round) {
       world.pixels().fill(random);
       const RGBTriple fore = darks[random() % 2], back = lights[random() % 2];
@@ -78,7 +78,7 @@ TEST(PatternFills, ComputeWithThePatternsColors) {
   std::mt19937 random(22);
   constexpr RGBTriple fore{0xFFFF, 0, 0}, back{0xFFFF, 0xFFFF, 0xFFFF}, highlight{0, 0xFFFF, 0};
   for (const FormatCase& format : {FormatCase{4, 4}, {8, 8}, {16, 16}, {32, 32}}) {
-    const World world(format.format, format.depth, bounds);
+    const World world(format.format, bounds);
     SetForegroundRGB(&fore);
     SetBackgroundRGB(&back);
     SetHighlightColor(&highlight);
@@ -105,7 +105,7 @@ TEST(PatternFills, ComputeWithThePatternsColors) {
 }
 
 TEST(PatternFills, TakeThePatternOfTheVerb) {
-  const World world(8, 8, bounds);
+  const World world(8, bounds);
   SetBackPattern(&greyPattern);
   PaintRectangle(&bounds);
   EXPECT_EQ(world.pixels().get(0, 0), 0xFFu);
@@ -125,7 +125,7 @@ TEST(PatternFills, InvertTwiceWithoutATrace) {
   constexpr Rectangle inner{-1, -10, 12, 43};
   for (const FormatCase& format : formats) {
     if (format.format == pixelFormat::big565) continue;
-    const World world(format.format, format.depth, bounds);
+    const World world(format.format, bounds);
     const Pixels& pixels = world.pixels();
     const std::span memory(pixels.base, static_cast<std::size_t>(pixels.rowBytes * 17));
     std::ranges::generate(memory, [&] { return static_cast<std::uint8_t>(random()); });
@@ -158,7 +158,7 @@ TEST(PatternFills, GiveLoopsThePatternAsPixels) {
       {{32, 32}, patternOr, greyPattern, patternOr, 8, {0, 0xFFFFFF}},
   };
   for (const Case& each : cases) {
-    const World world(each.format.format, each.format.depth, {0, 0, 8, 8});
+    const World world(each.format.format, {0, 0, 8, 8});
     SetPenPattern(&each.pattern);
     SetPenMode(static_cast<std::int16_t>(each.mode));
     const DrawingColorsScope scope(*world.port());
@@ -214,9 +214,9 @@ TEST(PixelPatterns, RepeatAsTheirCopiesLook) {
     PixelPattern** const pattern = newPatternOf(image);
     for (const FormatCase& format : formats) {
       if (format.format == pixelFormat::big565) continue;
-      const World copy(format.format, format.depth, cell);
+      const World copy(format.format, cell);
       TransferBits(image.bitmap(), &copy.port()->bitmap, &cell, &cell, sourceCopy, nullptr);
-      const World world(format.format, format.depth, bounds);
+      const World world(format.format, bounds);
       const bool indexed = format.depth <= 8;
       for (const int mode : {patternCopy, patternXor}) {
         SetPenPixelPattern(pattern);
@@ -243,7 +243,7 @@ TEST(PixelPatterns, MixOneColorOfTwoByTwo) {
   PixelPattern** const pattern = NewPixelPattern();
   MakeRGBPattern(pattern, &wanted);
   for (const FormatCase& format : {FormatCase{32, 32}, {8, 8}, {16, 16}, {4, 4}, {8, 8}}) {
-    const World world(format.format, format.depth, bounds);
+    const World world(format.format, bounds);
     SetPenPixelPattern(pattern);
     PaintRectangle(&bounds);
     const Pixels& pixels = world.pixels();
@@ -266,7 +266,7 @@ TEST(PixelPatterns, AreDitheredWhenTheyAskForIt) {
   for (int i = 0; i < 64; ++i) image.pixels().set(i % 8, i / 8, 0x808080);
   PixelPattern** const pattern = newPatternOf(image);
   (*pattern)->type = 3;
-  const World world(1, 1, bounds);
+  const World world(1, bounds);
   SetPenPixelPattern(pattern);
   PaintRectangle(&bounds);
   int set = 0;
@@ -285,7 +285,7 @@ TEST(PixelPatterns, DrawNothingWhenTheirDataIsShort) {
   PixelMap& map = *(*(*pattern)->map);
   const PixelMap whole = map;
   const auto drawsNothing = [&] {
-    const World world(16, 16, bounds);
+    const World world(16, bounds);
     SetPenPixelPattern(pattern);
     world.pixels().fill(random);
     return drawsAs(

@@ -20,7 +20,7 @@ using Draw = std::function<void()>;
 /// The pixels that a shape covers in an empty world.
 class Drawn {
  public:
-  Drawn(const Rectangle& bounds, const Draw& draw) : world_(8, 8, bounds), draw_(draw) { draw_(); }
+  Drawn(const Rectangle& bounds, const Draw& draw) : world_(8, bounds), draw_(draw) { draw_(); }
 
   bool has(int h, int v) const { return world_.pixels().get(h, v) != 0; }
   const Rectangle& bounds() const { return world_.pixels().bounds; }
@@ -86,7 +86,7 @@ template <typename Inside>
 void expectSamePixelsEverywhere(std::mt19937& random, const Rectangle& bounds, const Draw& draw) {
   const Drawn drawn(bounds, draw);
   for (const FormatCase& format : {FormatCase{1, 1}, {8, 8}, {16, 16}, {24, 24}, {32, 32}}) {
-    const World world(format.format, format.depth, bounds);
+    const World world(format.format, bounds);
     world.pixels().fill(random);
     const Clip clip{randomSet(random, bounds, between(random, 0, 2) * 2 + 1)};
     SetPortClipRegion(clip.region);
@@ -217,7 +217,7 @@ TEST(PenLines, HoldWithTallPensAndFlatSlopes) {
 
 TEST(PenLines, AndFramesAskTheFamiliesOnlyForWhatIsNotPlain) {
   static std::vector<EngineFamily> asked;
-  const World world(8, 8, canvas);
+  const World world(8, canvas);
   std::vector<EngineControlBlock> blocks;
   const auto watch = [&]<EngineFamily Family>() {
     const EngineChooser chooser = [](EngineContext&) {

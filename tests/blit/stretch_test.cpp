@@ -208,7 +208,7 @@ TEST(DitheredCopies, SpreadErrorsOverWhatIsDrawn) {
   constexpr Rectangle bounds{-2, 3, 25, 70};
   for (const FormatCase& to : formats) {
     if (to.depth > 16 || to.format == pixelFormat::big565) continue;
-    const World world(to.format, to.depth, bounds), expected(to.format, to.depth, bounds);
+    const World world(to.format, bounds), expected(to.format, bounds);
     const Image source(bounds, 32, 32, nullptr);
     for (int round = 0; round < 20; ++round) {
       source.pixels().fill(random);
@@ -236,7 +236,7 @@ TEST(DitheredCopies, ChangeNothingWithinADepth) {
   std::mt19937 random(24);
   constexpr Rectangle bounds{0, 0, 9, 30};
   for (const FourCharacterCode format : {FourCharacterCode{16}, pixelFormat::little555}) {
-    const World world(format, 16, bounds);
+    const World world(format, bounds);
     const Image source(bounds, 16, 16, nullptr);
     source.pixels().fill(random);
     EXPECT_TRUE(drawsAs(
@@ -253,8 +253,7 @@ TEST(DitheredCopies, GiveOperatorsWhatIsShown) {
   constexpr Rectangle bounds{0, 0, 16, 50};
   constexpr RGBTriple light{0xFFFF, 0xF800, 0x9000};
   for (const FormatCase& to : {FormatCase{4, 4}, {8, 8}, {16, 16}}) {
-    const World world(to.format, to.depth, bounds), expected(to.format, to.depth, bounds),
-        dithered(to.format, to.depth, bounds);
+    const World world(to.format, bounds), expected(to.format, bounds), dithered(to.format, bounds);
     const Image source(bounds, 32, 32, nullptr);
     for (const int mode : {1, 2, 3, 5, 6, 7, 33, 34, 36, 37, 39}) {
       source.pixels().fill(random);
@@ -287,7 +286,7 @@ TEST(DitheredCopies, ColorizeIndicesBeforeTheySpread) {
   all.toggle(bounds);
   const Clip everywhere{all};
   for (const FormatCase& to : {FormatCase{1, 1}, {8, 8}, {16, 16}}) {
-    const World world(to.format, to.depth, bounds), expected(to.format, to.depth, bounds);
+    const World world(to.format, bounds), expected(to.format, bounds);
     ColorLookupTable** const colors = randomColors(random, 4);
     const Image source(bounds, 4, 4, colors), colored(bounds, 32, 32, nullptr);
     source.pixels().fill(random);
@@ -320,7 +319,7 @@ TEST(StretchedCopies, LetClientsMatchEachSourcePixel) {
     return 1;
   };
   for (const FormatCase& to : {FormatCase{8, 8}, {16, 16}, {32, 32}}) {
-    const World world(to.format, to.depth, bounds);
+    const World world(to.format, bounds);
     AddColorSearchProc(greenOnly);
     const Palette palette{to.depth,
                           to.depth == 8 ? *(*(*GetCurrentDevice())->map)->colorTable : nullptr};
@@ -354,7 +353,7 @@ TEST(StretchedCopies, AgreeWithPlainScalingThenCopying) {
   constexpr std::int16_t modes[] = {0, 1, 2, 3, 4, 5, 6, 7, 0, 33, 36, 37};
   for (const FormatCase& to : formats) {
     if (to.format == pixelFormat::big565) continue;
-    const World world(to.format, to.depth, bounds), expected(to.format, to.depth, bounds);
+    const World world(to.format, bounds), expected(to.format, bounds);
     const bool greys = to.format < 8 || to.format == 40;
     for (const FormatCase& from : formats) {
       ColorLookupTable** colors = from.depth <= 8 ? randomColors(random, from.depth) : nullptr;
@@ -401,7 +400,7 @@ TEST(StretchedCopies, TakeMasksOfAnySize) {
   std::mt19937 random(12);
   constexpr Rectangle bounds{0, 0, 20, 60}, maskBounds{-4, 3, 30, 50};
   for (const FormatCase& to : {FormatCase{1, 1}, {8, 8}, {16, 16}, {32, 32}}) {
-    const World whole(to.format, to.depth, bounds), world(to.format, to.depth, bounds);
+    const World whole(to.format, bounds), world(to.format, bounds);
     const Image source(bounds, 32, 32, nullptr), mask(maskBounds, 1, 1, nullptr);
     for (int round = 0; round < 24; ++round) {
       source.pixels().fill(random);
@@ -433,12 +432,12 @@ TEST(StretchedCopies, ReadTheirOwnWorldBeforeTheyDrawOverIt) {
   constexpr Rectangle bounds{0, 0, 24, 70};
   for (const FormatCase& format : formats) {
     if (format.format == pixelFormat::big565) continue;
-    const World world(format.format, format.depth, bounds);
-    const World expected(format.format, format.depth, bounds);
+    const World world(format.format, bounds);
+    const World expected(format.format, bounds);
     for (int round = 0; round < 8; ++round) {
       world.pixels().fill(random);
       copyPixels(world.pixels(), expected.pixels());
-      const World before(format.format, format.depth, bounds);
+      const World before(format.format, bounds);
       copyPixels(world.pixels(), before.pixels());
       const Rectangle from = randomRectangle(random, bounds), to = randomRectangle(random, bounds);
       const auto copy = [&](const World& source, const World& destination) {
@@ -456,7 +455,7 @@ TEST(StretchedCopies, ReadTheirOwnWorldBeforeTheyDrawOverIt) {
 TEST(StretchedCopies, KeepToTheirPixelsWithWildRectangles) {
   constexpr Rectangle bounds{0, 0, 10, 30}, everything{-32768, -32768, 32767, 32767};
   for (const FormatCase& format : {FormatCase{1, 1}, {8, 8}, {16, 16}, {32, 32}}) {
-    const World world(format.format, format.depth, bounds);
+    const World world(format.format, bounds);
     const Image source(bounds, format.format, format.depth, nullptr);
     for (const std::int16_t mode : {sourceCopy, ditherCopy}) {
       TransferBits(source.bitmap(), &world.port()->bitmap, &everything, &bounds, mode, nullptr);

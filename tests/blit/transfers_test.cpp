@@ -200,7 +200,7 @@ TEST(Transfers, AgreeWithPlainCalculationInEveryFormatAndBooleanMode) {
   constexpr Rectangle bounds{-3, 5, 14, 90}, sourceBounds{2, -7, 22, 95};
   for (const FormatCase& to : formats) {
     if (to.format == pixelFormat::big565) continue;  // worlds have no such pixels
-    const World world(to.format, to.depth, bounds);
+    const World world(to.format, bounds);
     for (const FormatCase& from : formats) {
       ColorLookupTable** colors = from.depth <= 8 ? randomColors(random, from.depth) : nullptr;
       Image source(sourceBounds, from.format, from.depth, colors);
@@ -244,7 +244,7 @@ TEST(Transfers, ComputeWithColorsInArithmeticModes) {
   constexpr RGBTriple back{0xFFFF, 0xFFFF, 0x3333}, highlight{0, 0xC000, 0xFFFF};
   for (const FormatCase& to : formats) {
     if (to.format == pixelFormat::big565) continue;
-    const World world(to.format, to.depth, bounds);
+    const World world(to.format, bounds);
     SetBackgroundRGB(&back);
     SetHighlightColor(&highlight);
     for (const FormatCase& from : formats) {
@@ -288,7 +288,7 @@ TEST(Transfers, MovePixelsWithinTheirOwnWorld) {
   constexpr Rectangle bounds{0, 0, 24, 100};
   for (const FormatCase& format : formats) {
     if (format.format == pixelFormat::big565) continue;
-    const World world(format.format, format.depth, bounds);
+    const World world(format.format, bounds);
     for (int round = 0; round < 40; ++round) {
       world.pixels().fill(random);
       const Rectangle from = randomRectangle(random, {3, 3, 21, 97});
@@ -319,7 +319,7 @@ TEST(Transfers, DrawWhereAMaskIsBlack) {
   constexpr Rectangle bounds{-5, -9, 20, 70};
   for (const FormatCase& format : formats) {
     if (format.format == pixelFormat::big565) continue;
-    const World world(format.format, format.depth, bounds);
+    const World world(format.format, bounds);
     const Image source(bounds, 32, 32, nullptr);
     for (int round = 0; round < 24; ++round) {
       const bool deep = round % 4 == 0;  // counts as black and white
@@ -364,7 +364,7 @@ TEST(Transfers, DrawEachPixelAsItWouldBeDrawnAlone) {
     const auto component = [&] { return static_cast<std::uint16_t>(random()); };
     return RGBTriple{component(), component(), component()};
   };
-  const World current(32, 32, bounds);
+  const World current(32, bounds);
   for (int round = 0; round < 1500; ++round) {
     const FormatCase& to = formats[random() % std::size(formats)];
     const FormatCase& from = random() % 3 ? formats[random() % std::size(formats)] : to;
@@ -413,10 +413,10 @@ TEST(Transfers, SuitTheDestinationWhateverIsCurrent) {
       ColorLookupTable** colors = from.depth <= 8 ? randomColors(random, from.depth) : nullptr;
       const Image source(bounds, from.format, from.depth, colors);
       source.pixels().fill(random);
-      const World own(to.format, to.depth, bounds);
+      const World own(to.format, bounds);
       TransferBits(source.bitmap(), &own.port()->bitmap, &bounds, &bounds, sourceCopy, nullptr);
-      const World other(to.format, to.depth, bounds);
-      const World current(to.depth == 32 ? 8 : 32, to.depth == 32 ? 8 : 32, bounds);
+      const World other(to.format, bounds);
+      const World current(to.depth == 32 ? 8 : 32, bounds);
       GraphicsDevice** const device = GetCurrentDevice();
       const std::uint32_t ink = current.port()->foregroundValue;
       TransferBits(source.bitmap(), &other.port()->bitmap, &bounds, &bounds, sourceCopy, nullptr);
@@ -436,7 +436,7 @@ TEST(Transfers, SuitTheDestinationWhateverIsCurrent) {
 TEST(Transfers, TakeColorsFromThePaletteThatATableNames) {
   constexpr Rectangle bounds{0, 0, 1, 2};
   constexpr RGBTriple red{0xFFFF, 0, 0}, green{0, 0xFFFF, 0};
-  const World world(32, 32, bounds);
+  const World world(32, bounds);
   ColorPalette** const palette = ColorPaletteNew(2, nullptr, 0, 0);
   SetPaletteEntryColor(palette, 1, &red);
   SetPortPalette(world.port(), palette, 0);
@@ -463,7 +463,7 @@ TEST(Transfers, LetClientsMatchTheColors) {
     return 1;
   };
   for (const FormatCase& to : {FormatCase{8, 8}, {16, 16}, {32, 32}}) {
-    const World world(to.format, to.depth, bounds);
+    const World world(to.format, bounds);
     AddColorSearchProc(greenOnly);
     for (const FormatCase& from : {FormatCase{4, 4}, {16, 16}, {32, 32}}) {
       ColorLookupTable** colors = from.depth <= 8 ? randomColors(random, from.depth) : nullptr;

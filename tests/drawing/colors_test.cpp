@@ -9,32 +9,12 @@
 #include <set>
 
 #include "frame/globals.h"
+#include "support/plain_pixels.h"
 
 using namespace lumenfold;
+using plain::World;
 
 namespace {
-
-/// A world whose device is current, so that colours match against its table.
-class CurrentWorld {
- public:
-  explicit CurrentWorld(FourCharacterCode format, ColorLookupTable** colors = nullptr) {
-    const Rectangle bounds{0, 0, 8, 8};
-    GetCurrentPortAndDevice(&port_, &device_);
-    EXPECT_EQ(NewOffscreenWorld(&world, format, &bounds, colors, nullptr, 0), noError);
-    SetCurrentPortAndDevice(world, nullptr);
-  }
-  ~CurrentWorld() {
-    SetCurrentPortAndDevice(port_, device_);
-    DisposeOffscreenWorld(world);
-  }
-  ColorLookupTable** colors() const { return (*(*GetOffscreenDevice(world))->map)->colorTable; }
-
-  DrawingPort* world = nullptr;
-
- private:
-  DrawingPort* port_;
-  GraphicsDevice** device_;
-};
 
 constexpr RGBTriple white{0xFFFF, 0xFFFF, 0xFFFF}, black{0, 0, 0};
 
@@ -116,13 +96,13 @@ TEST(ColorMatching, PacksDirectColors) {
   const RGBTriple color{0x1234, 0x5678, 0x9ABC};
   RGBTriple back;
   {
-    const CurrentWorld world(32);
+    const World world(32);
     EXPECT_EQ(ColorToPixelValue(&white), 0xFFFFFFu);
     EXPECT_EQ(ColorToPixelValue(&color), 0x12569Au);
     PixelIndexToColor(0x12569A, &back);
     EXPECT_EQ(back, (RGBTriple{0x1212, 0x5656, 0x9A9A}));
   }
-  const CurrentWorld world(16);
+  const World world(16);
   EXPECT_EQ(ColorToPixelValue(&white), 0x7FFFu);
   PixelIndexToColor(0x7FFF, &back);
   EXPECT_EQ(back, white);
@@ -134,7 +114,7 @@ TEST(ColorMatching, PacksDirectColors) {
 TEST(ColorMatching, FindsEveryEntryOfItsTable) {
   for (const FourCharacterCode format : {1, 2, 4, 8, 33, 34, 36, 40}) {
     SCOPED_TRACE(format);
-    const CurrentWorld world(format);
+    const World world(format);
     for (int i = 0; i <= (*world.colors())->lastIndex; ++i) {
       const RGBTriple color = (*world.colors())->entries[i].color;
       const std::uint32_t value = ColorToPixelValue(&color);
@@ -144,7 +124,7 @@ TEST(ColorMatching, FindsEveryEntryOfItsTable) {
 }
 
 TEST(ColorMatching, StaysNearTheNearestEntry) {
-  const CurrentWorld world(8);
+  const World world(8);
   std::mt19937 random(3);
   for (int i = 0; i < 2000; ++i) {
     const RGBTriple color{static_cast<std::uint16_t>(random()),
@@ -197,7 +177,7 @@ TEST(InverseTables, LeaveOutReservedEntriesAndThoseBeyondAByte) {
 }
 
 TEST(InverseTables, MapGreysByBrightness) {
-  const CurrentWorld world(36);
+  const World world(36);
   EXPECT_EQ(ColorToPixelValue(&black), 15u);
   EXPECT_EQ(ColorToPixelValue(&white), 0u);
   const RGBTriple green{0, 0xFFFF, 0};  // 9/16 of white
@@ -206,14 +186,14 @@ TEST(InverseTables, MapGreysByBrightness) {
   // No black and no white: the darkest and the brightest stand in.
   ColorLookupTable** greys =
       tableOf({{0x4000, 0x4000, 0x4000}, {0x9000, 0x9000, 0x9000}, {0x6000, 0x6000, 0x6000}});
-  const CurrentWorld few(2, greys);
+  const World few(2, {0, 0, 8, 8}, greys);
   DisposeColorTable(greys);
   EXPECT_EQ(ColorToPixelValue(&black), 0u);
   EXPECT_LE(ColorToPixelValue(&white), 2u);
 }
 
 TEST(ColorProcedures, AnswerBeforeTheTable) {
-  const CurrentWorld world(8);
+  const World world(8);
   const ColorSearchProc search = [](RGBTriple* color, std::uint32_t* value) -> std::uint8_t {
     *value = 77;
     return color->red == 0x1111;
@@ -238,7 +218,7 @@ TEST(ColorProcedures, AnswerBeforeTheTable) {
 }
 
 TEST(DeviceEntries, AreProtectedReservedAndSet) {
-  const CurrentWorld world(4);
+  const World world(4);
   ColorEntry entry{0, {1, 2, 3}};
   ProtectDeviceEntry(3, 1);
   EXPECT_EQ(GetDrawingError(), noError);
@@ -266,7 +246,7 @@ TEST(DeviceEntries, AreProtectedReservedAndSet) {
 }
 
 TEST(DeviceEntries, AreSavedAndRestoredByTheirIndices) {
-  const CurrentWorld world(8);
+  const World world(8);
   struct {
     std::int16_t last = 2, indices[3] = {200, 999, 70};
   } list;
@@ -301,15 +281,15 @@ TEST(PortColors, AreConstantsOnOneBitPorts) {
   ReleaseDrawingPort(&port);
   EXPECT_EQ(GetCurrentPort(nullptr), before);
 
-  const CurrentWorld world(32);
+  const World world(32);
   SetForeColorConstant(redColor);
-  EXPECT_EQ(world.world->foregroundValue, 0xDD0806u);
+  EXPECT_EQ(world.port()->foregroundValue, 0xDD0806u);
   ColorLookupTable** table = tableOf({white, black});
   ComputeTablePixelValues(table, 4, 0);
   EXPECT_EQ((*table)->entries[0].value, 0xFFFF);
   DisposeColorTable(table);
 
-  const CurrentWorld indexed(8);
+  const World indexed(8);
   table = tableOf({white, {0x7FFF, 0, 0}, black});
   ComputeTablePixelValues(table, 0, 1);  // inside the table, at the device's resolution
   EXPECT_EQ(GetDrawingError(), noError);

@@ -101,7 +101,7 @@ TEST(IconFamilies, DrawTheMemberThatSuitsSizeAndDevice) {
   };
   for (const Case& each : cases) {
     SCOPED_TRACE(&each - cases);
-    const World world(each.format, 8, page);
+    const World world(each.format, page);
     const Family family(each.members);
     EraseRectangle(&page);
     const Rectangle rect{5, 5, static_cast<std::int16_t>(5 + each.height),
@@ -120,7 +120,7 @@ TEST(IconFamilies, DrawTheMemberThatSuitsSizeAndDevice) {
 
 /// A member shorter than its image is as good as none.
 TEST(IconFamilies, PassOverShortMembers) {
-  const World world(32, 32, page);
+  const World world(32, page);
   const Family family({"ICN#"_4cc, "icl8"_4cc, "icl4"_4cc});
   Handle member = nullptr;
   GetIconFamilyMember(&member, family, "icl8"_4cc);
@@ -157,7 +157,7 @@ TEST(IconFamilies, ComeFromResourcesThatStayWithTheirFile) {
   EXPECT_EQ(LoadResourceById("ICN#"_4cc, 200), large);
   EXPECT_EQ(GetHandleLength(large), 256);
 
-  const World world(8, 8, page);
+  const World world(8, page);
   EraseRectangle(&page);
   const Rectangle rect{0, 0, 32, 32};
   EXPECT_EQ(PlotIconFromResource(&rect, 0, 0, 200), noError);
@@ -185,7 +185,7 @@ TEST(IconFamilies, HaveLabelsAndKnowTheirTypes) {
   EXPECT_EQ(seen, (std::vector{"icl8"_4cc, "ics#"_4cc}));
 
   // Its label tints it, unless the call names another one.
-  const World world(32, 32, page);
+  const World world(32, page);
   const Rectangle rect{0, 0, 32, 32};
   const RGBTriple plainColor = standardColor(8, 0x23);
   for (const int label : {2, 5}) {
@@ -201,7 +201,7 @@ TEST(IconFamilies, HaveLabelsAndKnowTheirTypes) {
 }
 
 TEST(IconFamilies, KeepTheStandardColorsWhenAFileHasOthers) {
-  const World world(32, 32, page);
+  const World world(32, page);
   const Family family({"ICN#"_4cc, "icl8"_4cc});
   const Rectangle rect{0, 0, 32, 32};
   const RGBTriple standard = standardColor(8, 0x23);
@@ -221,7 +221,7 @@ TEST(IconCaches, LoadWhatDrawingNeedsOnce) {
     return type == "ics8"_4cc ? nullptr
                               : handleOf(std::string(64, '\x44') + std::string(64, '\x44'));
   };
-  const World world(8, 8, page);
+  const World world(8, page);
   IconCache** cache = nullptr;
   ASSERT_EQ(NewIconCache(&cache, load, 77), noError);
   auto** family = reinterpret_cast<IconFamily**>(cache);
@@ -260,7 +260,7 @@ TEST(IconLooks, AreMadeOfTheOneBitImageWithoutColors) {
   const Rectangle rect{0, 0, 16, 16};
   for (const Case& each : cases) {
     SCOPED_TRACE(each.transform);
-    const World world(1, 1, page);
+    const World world(1, page);
     EraseRectangle(&page);
     PlotIconFamily(&rect, 0, each.transform, family);
     const auto row = [&](int v) {
@@ -275,7 +275,7 @@ TEST(IconLooks, AreMadeOfTheOneBitImageWithoutColors) {
 }
 
 TEST(IconLooks, AreColoredWithSixteenColorsWhenNoneHasToChange) {
-  const World world(4, 4, page);
+  const World world(4, page);
   const Family family({"ICN#"_4cc, "icl4"_4cc});
   const Rectangle rect{0, 0, 32, 32};
   PlotIconFamily(&rect, 0, iconTransform::offline, family);
@@ -284,7 +284,7 @@ TEST(IconLooks, AreColoredWithSixteenColorsWhenNoneHasToChange) {
 }
 
 TEST(IconLooks, KeepThePortsColorsAndPen) {
-  const World world(32, 32, page);
+  const World world(32, page);
   const Family family({"ICN#"_4cc, "icl8"_4cc});
   SetForegroundRGB(&blue);
   const DrawingPort before = *world.port();
@@ -313,7 +313,7 @@ TEST(IconPlaces, FollowTheAlignmentOfWhatShows) {
   const Rectangle rect{20, 20, 52, 52};
   for (const Case& each : cases) {
     SCOPED_TRACE(each.alignment);
-    const World world(32, 32, page);
+    const World world(32, page);
     EraseRectangle(&page);
     PlotIconHandle(&rect, each.alignment, 0, icon);
     const int h = 20 + each.left, v = 20 + each.top;
@@ -363,7 +363,7 @@ TEST(IconHits, AskTheMask) {
 TEST(IconHits, AreWhereASmallerIconIsDrawn) {
   std::string line(128, '\0');
   for (std::size_t v = 0; v < 32; ++v) line[v * 4 + 1] = 0x40;
-  const World world(32, 32, page);
+  const World world(32, page);
   const Family family({"icl8"_4cc});
   SetIconFamilyMember(handleOf(line + line), family, "ICN#"_4cc);
   const Rectangle rect{0, 0, 16, 16};
@@ -405,7 +405,7 @@ TEST(ColorIcons, ShowTheirColorsThroughTheirMask) {
   constexpr RGBTriple image[2][4] = {{white, blue, red, blue}, {red, red, red, red}};
   const Rectangle rect{1, 1, 3, 5}, twice{10, 10, 14, 18};
   {
-    const World world(32, 32, page);
+    const World world(32, page);
     EraseRectangle(&page);
     DrawColorIcon(&rect, icon);
     PlotColorIconTransformed(&twice, 0, iconTransform::selected, icon);
@@ -417,7 +417,7 @@ TEST(ColorIcons, ShowTheirColorsThroughTheirMask) {
       }
     }
   }
-  const World world(1, 1, page);
+  const World world(1, page);
   EraseRectangle(&page);
   DrawColorIcon(&rect, icon);
   EXPECT_EQ(colorAt(1, 2), RGBTriple{});
@@ -433,7 +433,7 @@ TEST(ColorIcons, KeepTheirColorsWhenTheyAreAligned) {
   (*(*icon)->map.colorTable)->entries[2].value = 200;
   constexpr std::uint8_t pixels[] = {0, 1, 200, 0, 2, 90, 255, 0};
   std::ranges::copy(pixels, static_cast<std::uint8_t*>(*(*icon)->pixels));
-  const World world(32, 32, page);
+  const World world(32, page);
   const Rectangle plainPlace{0, 0, 2, 4}, aligned{10, 0, 12, 4};
   DrawColorIcon(&plainPlace, icon);
   PlotColorIconTransformed(&aligned, iconAlignment::top | iconAlignment::left, 0, icon);
@@ -443,7 +443,7 @@ TEST(ColorIcons, KeepTheirColorsWhenTheyAreAligned) {
 }
 
 TEST(ColorIcons, ThatAreDamagedShowNothing) {
-  const World world(32, 32, page);
+  const World world(32, page);
   const Rectangle rect{0, 0, 32, 32};
   EraseRectangle(&page);
   for (const std::string& source : {colorIcon("0x8004", "0 0 2 4", "3"), colorIcon("0x8005"),
@@ -480,7 +480,7 @@ TEST(IconPictures, ShowWhatThePortWouldHaveShown) {
   for (const int depth : {8, 32}) {
     for (const int transform : {0, 1, 2, 3, 0x4000}) {
       SCOPED_TRACE(testing::Message() << depth << ' ' << transform);
-      const World world(static_cast<FourCharacterCode>(depth), depth, page);
+      const World world(static_cast<FourCharacterCode>(depth), page);
       SetForegroundRGB(&blue);
       SetBackgroundRGB(&pale);
       ClipPortToRect(&page);

@@ -148,7 +148,7 @@ TEST(PaletteEntries, BecomeAColorTableAndReturn) {
 }
 
 TEST(PaletteEntries, ShowAnimationInTheirLowBytes) {
-  const World world(8, 8, bounds);
+  const World world(8, bounds);
   ColorPalette** palette = paletteWith({orange, teal}, paletteUsage::animated);
   SetPortPalette(world.port(), palette, 0);
   AnimatePaletteEntry(world.port(), 0, &white);
@@ -168,7 +168,7 @@ TEST(PaletteEntries, ShowAnimationInTheirLowBytes) {
 // ---- Palettes of ports -------------------------------------------------------------------------
 
 TEST(PortPalettes, ServeThePortElseTheApplication) {
-  const World world(32, 32, bounds);
+  const World world(32, bounds);
   ColorPalette** own = paletteWith({teal});
   ColorPalette** application = GetPortPalette(applicationPort);
   ASSERT_TRUE(application);
@@ -188,7 +188,7 @@ TEST(PortPalettes, ServeThePortElseTheApplication) {
 }
 
 TEST(PortPalettes, TellWhenTheirWindowsAreRedrawn) {
-  const World world(32, 32, bounds);
+  const World world(32, bounds);
   ColorPalette** palette = paletteWith({teal});
   const auto updatesAfter = [&](std::int16_t updates) {
     SetPortPaletteUpdates(world.port(), palette, updates);
@@ -224,7 +224,7 @@ TEST(PortPalettes, TheApplicationsOwnMayBeGivenBack) {
 }
 
 TEST(PortPalettes, GiveThePortItsColors) {
-  const World world(32, 32, bounds);
+  const World world(32, bounds);
   ColorPalette** palette = paletteWith({teal, orange});
   SetPortPalette(world.port(), palette, 0);
   SetForegroundPaletteEntry(1);
@@ -250,7 +250,7 @@ TEST(PortPalettes, GiveThePortItsColors) {
 }
 
 TEST(PortPalettes, ChooseBlackAndWhiteForAFewColors) {
-  const World world(1, 1, bounds);
+  const World world(1, bounds);
   ColorPalette** palette = paletteWith({black, white});
   SetPaletteEntryUsage(palette, 0, paletteUsage::white, 0);
   SetPaletteEntryUsage(palette, 1, paletteUsage::black, 0);
@@ -263,7 +263,7 @@ TEST(PortPalettes, ChooseBlackAndWhiteForAFewColors) {
 // ---- What devices show -------------------------------------------------------------------------
 
 TEST(DeviceColors, FitWhenNoneIsFarOff) {
-  const World world(4, 4, bounds);
+  const World world(4, bounds);
   ColorLookupTable** table = GetColorTableResource(127);
   (*table)->seed = NewColorSeed();
   EXPECT_TRUE(colorTableFitsDevice(nullptr, table, 0x4000, 0x2000));
@@ -276,7 +276,7 @@ TEST(DeviceColors, FitWhenNoneIsFarOff) {
 
 TEST(DeviceColors, HaveAMidpointWhenThereAreEnough) {
   for (const auto& [format, found] : {std::pair{1, false}, {8, true}, {32, true}}) {
-    const World world(static_cast<FourCharacterCode>(format), format, bounds);
+    const World world(static_cast<FourCharacterCode>(format), bounds);
     RGBTriple color = black;
     EXPECT_EQ(FindMidpointColor(nullptr, &white, &color), found) << format;
     EXPECT_EQ(color.red > 0x6000 && color.red < 0xA000, found);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "blit/family_table.h"
+#include "support/plain_pixels.h"
 
 using namespace lumenfold;
 
@@ -390,12 +391,9 @@ class AreaFillsByColour : public testing::TestWithParam<int> {};
 INSTANTIATE_TEST_SUITE_P(Depths, AreaFillsByColour, testing::Values(1, 8, 16, 32));
 
 TEST_P(AreaFillsByColour, StayWithinTheirOutline) {
-  const FourCharacterCode depth = GetParam();
-  DrawingPort *before, *world = nullptr;
-  GetCurrentPort(&before);
   const Rectangle bounds{0, 0, 16, 32};
-  ASSERT_EQ(NewOffscreenWorld(&world, depth, &bounds, nullptr, nullptr, 0), noError);
-  SetCurrentPort(world);
+  const plain::World world(static_cast<FourCharacterCode>(GetParam()), bounds);
+  const BitmapRecord* const pixels = &world.port()->bitmap;
   const std::vector<std::uint8_t> image = ring();
   const RGBTriple black{0, 0, 0}, white{0xFFFF, 0xFFFF, 0xFFFF};
   for (std::int16_t v = 0; v < 16; ++v)
@@ -403,8 +401,8 @@ TEST_P(AreaFillsByColour, StayWithinTheirOutline) {
 
   std::vector<std::uint8_t> disc(image.size()), inside(image.size());
   const BitmapRecord discMap{disc.data(), 4, bounds}, insideMap{inside.data(), 4, bounds};
-  ComputeMaskColorBits(&world->bitmap, &discMap, &bounds, &bounds, &black, nullptr, 0);
-  SeedFillColorBits(&world->bitmap, &insideMap, &bounds, &bounds, 14, 7, nullptr, 0);
+  ComputeMaskColorBits(pixels, &discMap, &bounds, &bounds, &black, nullptr, 0);
+  SeedFillColorBits(pixels, &insideMap, &bounds, &bounds, 14, 7, nullptr, 0);
   for (int v = 0; v < 16; ++v) {
     for (int h = 0; h < 32; ++h) {
       const bool within = std::hypot(h - 14, v - 7) < 5;
@@ -421,9 +419,7 @@ TEST_P(AreaFillsByColour, StayWithinTheirOutline) {
     *value = 0;
     return 1;
   };
-  SeedFillColorBits(&world->bitmap, &insideMap, &bounds, &bounds, 14, 7, nothingStops, 77);
+  SeedFillColorBits(pixels, &insideMap, &bounds, &bounds, 14, 7, nothingStops, 77);
   EXPECT_EQ(inside, std::vector<std::uint8_t>(image.size(), 0xFF));
   EXPECT_EQ(given, 77);
-  SetCurrentPort(before);
-  DisposeOffscreenWorld(world);
 }

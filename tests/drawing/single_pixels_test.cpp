@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 
+#include "support/plain_pixels.h"
+
 using namespace lumenfold;
 
 namespace {
@@ -32,15 +34,11 @@ const FormatCase formats[] = {
 }  // namespace
 
 TEST(SinglePixels, LieWhereTheFormatSays) {
-  DrawingPort* port;
-  GraphicsDevice** device;
-  GetCurrentPortAndDevice(&port, &device);
+  GraphicsDevice** const device = GetCurrentDevice();
   const Rectangle bounds{-1, -2, 3, 7};
   for (const FormatCase& each : formats) {
     SCOPED_TRACE(each.format);
-    DrawingPort* world;
-    ASSERT_EQ(NewOffscreenWorld(&world, each.format, &bounds, nullptr, nullptr, 0), noError);
-    SetCurrentPortAndDevice(world, nullptr);
+    const plain::World world(each.format, bounds);
     for (std::int16_t v = bounds.top; v < bounds.bottom; ++v)
       for (std::int16_t h = bounds.left; h < bounds.right; ++h)
         SetPixelColor(h, v, (h + v) & 1 ? &black : &white);
@@ -59,15 +57,13 @@ TEST(SinglePixels, LieWhereTheFormatSays) {
     EXPECT_EQ(untouched, red);
     EXPECT_FALSE(TestPixelBlack(0, 3));
 
-    const PixelMap& map = **GetOffscreenPixelMap(world);
+    const PixelMap& map = **GetOffscreenPixelMap(world.port());
     if (map.pixelSize >= 16) {
       SetPixelColor(0, 0, &red);
       const int size = map.pixelSize / 8;
       const std::uint8_t* pixel = map.base + map.bytesPerRow() + 2 * size;
       EXPECT_EQ(std::memcmp(pixel, each.bytes, static_cast<std::size_t>(size)), 0);
     }
-    SetCurrentPortAndDevice(port, device);
-    DisposeOffscreenWorld(world);
   }
 }
 

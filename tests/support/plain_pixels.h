@@ -122,12 +122,13 @@ class Image {
 /// An offscreen world that is drawn into while it lives.
 class World {
  public:
-  World(FourCharacterCode format, int depth, const Rectangle& bounds) {
+  explicit World(FourCharacterCode format, const Rectangle& bounds = {0, 0, 8, 8},
+                 ColorLookupTable** colors = nullptr) {
     GetCurrentPortAndDevice(&previousPort_, &previousDevice_);
-    NewOffscreenWorld(&port_, format, &bounds, nullptr, nullptr, 0);
+    EXPECT_EQ(NewOffscreenWorld(&port_, format, &bounds, colors, nullptr, 0), noError);
     SetCurrentPortAndDevice(port_, nullptr);
     const PixelMap& map = **GetOffscreenPixelMap(port_);
-    pixels_ = {map.base, map.bytesPerRow(), map.bounds, format, depth};
+    pixels_ = {map.base, map.bytesPerRow(), map.bounds, format, map.pixelSize};
   }
   ~World() {
     SetCurrentPortAndDevice(previousPort_, previousDevice_);
@@ -137,6 +138,7 @@ class World {
 
   DrawingPort* port() const { return port_; }
   const Pixels& pixels() const { return pixels_; }
+  ColorLookupTable** colors() const { return (*(*GetOffscreenDevice(port_))->map)->colorTable; }
 
  private:
   DrawingPort* port_ = nullptr;
