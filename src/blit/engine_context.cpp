@@ -70,6 +70,14 @@ PixelMapDescriptor describePixels(const BitmapRecord* any, GraphicsDevice** devi
   return to;
 }
 
+void setPixelLayout(PixelMap& map, const PixelMapDescriptor& example) {
+  map.pixelType = static_cast<std::uint16_t>(example.pixelType);
+  map.pixelSize = static_cast<std::uint16_t>(example.pixelSize);
+  map.componentCount = static_cast<std::uint16_t>(example.componentCount);
+  map.componentSize = static_cast<std::uint16_t>(example.componentSize);
+  map.format = example.pixelFormat;
+}
+
 PixelRows pixelRowsOf(const PixelMapDescriptor& map) {
   if (map.needsWindowSystem()) return PixelRows(map);
   const bool packed = map.pixelFormat == 24 || map.pixelFormat == pixelFormat::bgr24;

@@ -36,6 +36,8 @@ struct PixelMapDescriptor {
 
 /// The device describes the screen; null is the current one.
 PixelMapDescriptor describePixels(const BitmapRecord* any, GraphicsDevice** device = nullptr);
+/// Gives a map pixels of the same kind.
+void setPixelLayout(PixelMap& map, const PixelMapDescriptor& example);
 /// The description must outlive them.
 PixelRows pixelRowsOf(const PixelMapDescriptor& map);
 /// Whether every pixel of a rectangle can be reached by PixelRows::bytes.

@@ -91,6 +91,34 @@ bool hasItsPixels(const PixelMap& map, Handle data) {
          width * map.pixelSize <= rowBytes * 8 && rowBytes * height <= GetHandleLength(data);
 }
 
+/// The pattern's pixels in the destination's colours.
+void convertPixels(const PixelMap& from, const PixelMap& to, bool dithered) {
+  TransferRequest copy{.source = &from, .destination = &to};
+  copy.sourceRect = copy.destinationRect = from.bounds;
+  copy.mode = dithered ? ditherCopy : sourceCopy;
+  copy.plainColors = true;
+  const WithoutColorSearch scope(from.pixelSize > 8 || dithered);
+  transferOnDevice(copy, currentDevice());
+}
+
+/// Goes on with each row's pixels until they end where a word does.
+void repeatPixels(const PixelMap& map, PatternRowWords& rows) {
+  const PixelMapDescriptor described = describePixels(&map);
+  const PixelRows pixels = pixelRowsOf(described);
+  const int depthShift = described.depthShift;
+  const auto width = static_cast<std::size_t>(widthOf(map.bounds));
+  std::vector<std::uint32_t> words(map.bytesPerRow() / 4);
+  std::vector<std::uint32_t> values(
+      static_cast<std::size_t>(rows.wordsPerRow * (32 >> depthShift)));
+  std::uint32_t* out = rows.words.data();
+  for (int row = 0; row < heightOf(map.bounds); ++row, out += rows.wordsPerRow) {
+    pixels.read(row, 0, words.size(), words.data());
+    unpackPixels(depthShift, words.data(), 0, width, values.data());
+    for (std::size_t i = width; i < values.size(); ++i) values[i] = values[i - width];
+    packPixels(depthShift, values.data(), values.size(), 0, out);
+  }
+}
+
 ErrorCode expandPixels(const EngineContext& context, PatternRowWords& rows) {
   PixelPattern** const pattern = context.pattern.pixels;
   const Handle data = (*pattern)->data;
@@ -102,48 +130,24 @@ ErrorCode expandPixels(const EngineContext& context, PatternRowWords& rows) {
   from.storage = plainStorage;
   from.link = nullptr;
 
-  // Rows that end where the pattern does, to be drawn into
-  const PixelMapDescriptor& destination = context.dstMap;
   const int width = widthOf(from.bounds), height = heightOf(from.bounds);
-  const int depthShift = destination.depthShift;
-  const std::int64_t rowWords = ((std::int64_t{width} << depthShift) + 31) / 32;
-  const int pixelsPerWord = 32 >> depthShift;
+  const int pixelsPerWord = 32 >> context.dstMap.depthShift;
+  const std::int64_t rowBytes = wordRowBytes(width, 1 << context.dstMap.depthShift);
   const std::int64_t repeatingWords = std::lcm(width, pixelsPerWord) / pixelsPerWord;
-  constexpr std::int64_t mostRowBytes = 0x3FFF, mostWords = 1 << 24;
-  if (rowWords * 4 > mostRowBytes || repeatingWords * height > mostWords) return cannotExpand;
-  std::vector<std::uint32_t> memory(static_cast<std::size_t>(rowWords * height));
+  constexpr std::int64_t mostWords = 1 << 24;
+  if (rowBytes >= rowBytesEnd || repeatingWords * height > mostWords) return cannotExpand;
+  std::vector<std::uint8_t> memory(static_cast<std::size_t>(rowBytes * height));
   PixelMap to{};
-  to.base = reinterpret_cast<std::uint8_t*>(memory.data());
-  to.rowBytes = static_cast<std::uint16_t>((rowWords * 4) | pixelMapFlag);
+  to.base = memory.data();
+  to.rowBytes = static_cast<std::uint16_t>(rowBytes | pixelMapFlag);
   to.bounds = from.bounds;
-  to.pixelType = static_cast<std::uint16_t>(destination.pixelType);
-  to.pixelSize = static_cast<std::uint16_t>(destination.pixelSize);
-  to.componentCount = static_cast<std::uint16_t>(destination.componentCount);
-  to.componentSize = static_cast<std::uint16_t>(destination.componentSize);
-  to.format = destination.pixelFormat;
-  to.colorTable = destination.colorTable;
-  TransferRequest copy{.source = &from, .destination = &to};
-  copy.sourceRect = copy.destinationRect = from.bounds;
-  copy.mode = context.pattern.type == ditheredPixels ? ditherCopy : sourceCopy;
-  copy.plainColors = true;
-  {
-    const WithoutColorSearch scope(from.pixelSize > 8 || copy.mode == ditherCopy);
-    transferOnDevice(copy, currentDevice());
-  }
+  setPixelLayout(to, context.dstMap);
+  to.colorTable = context.dstMap.colorTable;
+  convertPixels(from, to, context.pattern.type == ditheredPixels);
 
-  const PixelMapDescriptor copied = describePixels(&to);
-  const PixelRows pixels = pixelRowsOf(copied);
-  std::vector<std::uint32_t> words(static_cast<std::size_t>(rowWords));
-  std::vector<std::uint32_t> values(static_cast<std::size_t>(repeatingWords * pixelsPerWord));
   rows.wordsPerRow = static_cast<int>(repeatingWords);
   rows.words.resize(static_cast<std::size_t>(repeatingWords * height));
-  for (int row = 0; row < height; ++row) {
-    pixels.read(row, 0, words.size(), words.data());
-    const auto own = static_cast<std::size_t>(width);
-    unpackPixels(depthShift, words.data(), 0, own, values.data());
-    for (std::size_t i = own; i < values.size(); ++i) values[i] = values[i - own];
-    packPixels(depthShift, values.data(), values.size(), 0, &rows.words[row * repeatingWords]);
-  }
+  repeatPixels(to, rows);
   return noError;
 }
 

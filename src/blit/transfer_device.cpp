@@ -8,6 +8,7 @@
 #include "blit/transfer_core.h"
 #include "drawing/colors.h"
 #include "drawing/devices.h"
+#include "drawing/pixel_maps.h"
 #include "drawing/ports.h"
 #include "frame/globals.h"
 
@@ -42,12 +43,8 @@ void describe(const PixelMapDescriptor& pixels, GraphicsDevice** device) {
   map.storage = plainStorage;
   map.packType = 0;
   map.packSize = 0;
-  map.horizontalResolution = map.verticalResolution = 72 * fixedOne;
-  map.pixelType = static_cast<std::uint16_t>(pixels.pixelType);
-  map.pixelSize = static_cast<std::uint16_t>(pixels.pixelSize);
-  map.componentCount = static_cast<std::uint16_t>(pixels.componentCount);
-  map.componentSize = static_cast<std::uint16_t>(pixels.componentSize);
-  map.format = pixels.pixelFormat;
+  map.horizontalResolution = map.verticalResolution = screenResolution;
+  setPixelLayout(map, pixels);
   if (map.link) {
     if (pixels.deviceLink) {
       **map.link = **pixels.deviceLink;
