@@ -34,6 +34,7 @@
 #include <lumenfold/display.h>
 #include <lumenfold/drawing_utilities.h>
 #include <lumenfold/events.h>
+#include <lumenfold/geometry.h>
 #include <lumenfold/icons.h>
 #include <lumenfold/offscreen.h>
 #include <lumenfold/pages.h>

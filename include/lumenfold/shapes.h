@@ -1,7 +1,8 @@
-// Rectangles, points, lines, shapes and area fills of the current port.
+// Pixels, lines, shapes and area fills of the current port.
 #pragma once
 
 #include <lumenfold/colors.h>
+#include <lumenfold/geometry.h>
 #include <lumenfold/ports.h>
 
 namespace lumenfold {
@@ -14,29 +15,12 @@ struct Polygon {
   PointVH points[];
 };
 
-// Rectangles and points
-inline constexpr Operation<0x1e, 37,
-                           void(Rectangle*, std::int16_t left, std::int16_t top, std::int16_t right,
-                                std::int16_t bottom)>
-    SetRectangle;
-inline constexpr Operation<0x1e, 38, void(Rectangle*, std::int16_t dh, std::int16_t dv)>
-    OffsetRectangle;
-inline constexpr Operation<0x1e, 39, void(Rectangle*, std::int16_t dh, std::int16_t dv)>
-    InsetRectangle;
-inline constexpr Operation<0x1e, 40,
-                           std::uint8_t(const Rectangle* a, const Rectangle* b, Rectangle* out)>
-    IntersectRectangles;
-inline constexpr Operation<0x1e, 41, void(const Rectangle* a, const Rectangle* b, Rectangle* out)>
-    UnionRectangles;
-inline constexpr Operation<0x1e, 42, std::uint8_t(const Rectangle*, const Rectangle*)>
-    RectanglesEqual;
-inline constexpr Operation<0x1e, 43, std::uint8_t(const Rectangle*)> RectangleIsEmpty;
-inline constexpr Operation<0x1e, 130, std::uint8_t(PointVH, const Rectangle*)> PointInRectangle;
-inline constexpr Operation<0x1e, 131, void(PointVH a, PointVH b, Rectangle* out)> PointsToRectangle;
-inline constexpr Operation<0x1e, 106, void(PointVH*, std::int16_t h, std::int16_t v)> SetPoint;
-inline constexpr Operation<0x1e, 128, void(PointVH, PointVH* sum)> AddPoint;
-inline constexpr Operation<0x1e, 133, void(PointVH, PointVH* difference)> SubtractPoint;
-inline constexpr Operation<0x1e, 129, std::uint8_t(PointVH, PointVH)> PointsEqual;
+// Single pixels
+inline constexpr Operation<0x1e, 111, std::uint8_t(std::int16_t h, std::int16_t v)> TestPixelBlack;
+inline constexpr Operation<0x1e, 157, void(std::int16_t h, std::int16_t v, const RGBTriple*)>
+    SetPixelColor;
+inline constexpr Operation<0x1e, 159, void(std::int16_t h, std::int16_t v, RGBTriple* out)>
+    GetPixelColor;
 
 // Pen and lines
 inline constexpr Operation<0x1e, 30, void(std::int16_t h, std::int16_t v)> MovePenTo;

@@ -1,7 +1,7 @@
 // Ovals, rounded rectangles and arcs, row by row. A frame leaves out a smaller oval, an arc what
 // lies outside its two rays.
 
-#include <lumenfold/drawing_utilities.h>
+#include <lumenfold/geometry.h>
 
 #include <limits>
 

@@ -1,6 +1,5 @@
 // Areas of an image: what can be reached from a seed, or can't be reached from outside.
 
-#include <lumenfold/drawing_utilities.h>
 #include <lumenfold/offscreen.h>
 #include <lumenfold/shapes.h>
 #include <lumenfold/transfers.h>

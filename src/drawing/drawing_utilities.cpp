@@ -3,6 +3,7 @@
 
 #include <lumenfold/drawing_utilities.h>
 #include <lumenfold/fixed_math.h>
+#include <lumenfold/geometry.h>
 
 #include <algorithm>
 #include <cstdlib>

@@ -2,7 +2,6 @@
 // out.
 #pragma once
 
-#include <lumenfold/drawing_utilities.h>
 #include <lumenfold/shapes.h>
 
 #include <utility>

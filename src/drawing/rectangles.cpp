@@ -2,7 +2,7 @@
 
 #include "drawing/rectangles.h"
 
-#include <lumenfold/shapes.h>
+#include <lumenfold/geometry.h>
 
 #include <algorithm>
 

@@ -1,6 +1,5 @@
 // Single pixels of the current port.
 
-#include <lumenfold/drawing_utilities.h>
 #include <lumenfold/shapes.h>
 
 #include "blit/transfer_core.h"
