@@ -58,6 +58,7 @@ struct ColorEntryRequest {
   std::int16_t indices[];
 };
 
+// The current port's two colours
 inline constexpr Operation<0x1e, 34, void(std::int32_t constant)> SetForeColorConstant;
 inline constexpr Operation<0x1e, 35, void(std::int32_t constant)> SetBackColorConstant;
 inline constexpr Operation<0x1e, 155, void(const RGBTriple*)> SetForegroundRGB;
@@ -66,9 +67,12 @@ inline constexpr Operation<0x1e, 160, void(RGBTriple* out)> GetForegroundRGB;
 inline constexpr Operation<0x1e, 161, void(RGBTriple* out)> GetBackgroundRGB;
 
 inline constexpr Operation<0x1e, 167, void(ColorLookupTable**)> DisposeColorTable;
+/// A table of the caller's own: a resource's, or else the standard one that the number names, such
+/// as 8 for the colours of 8 bits. Null, with the drawing error, when there is none.
 inline constexpr Operation<0x1e, 168, ColorLookupTable**(std::int16_t id)> GetColorTableResource;
 inline constexpr Operation<0x1e, 178, std::uint32_t()> NewColorSeed;
 
+// What colours are on the current device
 inline constexpr Operation<0x1e, 189, std::uint32_t(const RGBTriple*)> ColorToPixelValue;
 inline constexpr Operation<0x1e, 190, void(std::uint32_t pixelValue, RGBTriple* out)>
     PixelIndexToColor;
@@ -82,11 +86,13 @@ inline constexpr Operation<0x1e, 194,
                            void(ColorLookupTable**, InverseColorTable**, std::int16_t resolution)>
     BuildInverseTable;
 
+/// The current device asks the newest procedure first.
 inline constexpr Operation<0x1e, 195, void(ColorSearchProc)> AddColorSearchProc;
 inline constexpr Operation<0x1e, 196, void(ColorComplementProc)> AddColorComplementProc;
 inline constexpr Operation<0x1e, 197, void(ColorSearchProc)> RemoveColorSearchProc;
 inline constexpr Operation<0x1e, 198, void(ColorComplementProc)> RemoveColorComplementProc;
 
+// Entries of the current device's own table, which must be an indexed one
 inline constexpr Operation<0x1e, 199, void(std::int16_t id)> SetDeviceClientId;
 inline constexpr Operation<0x1e, 200, void(std::int16_t index, std::uint8_t protect)>
     ProtectDeviceEntry;

@@ -106,8 +106,10 @@ inline constexpr Operation<0x1e, 142, PixelPattern**()> NewPixelPattern;
 inline constexpr Operation<0x1e, 143, void(PixelPattern**)> DisposePixelPattern;
 inline constexpr Operation<0x1e, 144, void(PixelPattern** source, PixelPattern** destination)>
     CopyPixelPattern;
+/// A copy for the caller, who disposes of it; null when there is no sound resource.
 inline constexpr Operation<0x1e, 147, PixelPattern**(std::int16_t id)> GetPixelPatternResource;
 inline constexpr Operation<0x1e, 148, void(PixelPattern**, const RGBTriple*)> MakeRGBPattern;
+/// The same.
 inline constexpr Operation<0x1e, 169, ColorCursor**(std::int16_t id)> GetColorCursorResource;
 inline constexpr Operation<0x1e, 172, void(ColorCursor**)> DisposeColorCursor;
 
