@@ -141,6 +141,7 @@ inline constexpr Operation<0x1e, 138, void(DrawingPort*)> ReleaseColorDrawingPor
 
 /// Of the calling thread. Null chooses the default port.
 inline constexpr Operation<0x1e, 5, void(DrawingPort*)> SetCurrentPort;
+/// All ones as long as the thread has set none. Drawing then works on the default port.
 inline constexpr Operation<0x1e, 6, DrawingPort*(DrawingPort** out)> GetCurrentPort;
 /// How the last drawing operation went, whichever thread's it was.
 inline constexpr Operation<0x1e, 205, ErrorCode()> GetDrawingError;

@@ -4,6 +4,7 @@
 
 #include "blit/engine_context.h"
 #include "drawing/devices.h"
+#include "drawing/ports.h"
 
 namespace lumenfold {
 
@@ -35,9 +36,10 @@ ErrorCode transferEverywhere(const TransferRequest& request);
 /// describe them, which then is the thread's current one.
 GraphicsDevice** deviceForPixels(const PixelMapDescriptor& pixels, GraphicsDevice** device);
 
-/// What clients pass for no bitmap: null, or the bitmap field of a null port.
+/// What clients pass for no bitmap: null, or the bitmap field of a port that is none.
 inline bool isMissingBitmap(const BitmapRecord* any) {
-  return !any || reinterpret_cast<Word>(any) == offsetof(DrawingPort, bitmap);
+  const Word port = reinterpret_cast<Word>(any) - offsetof(DrawingPort, bitmap);
+  return !any || !isPort(fromWord<const DrawingPort*>(port));
 }
 
 /// Whether a bitmap is the one that the port draws into.

@@ -6,7 +6,8 @@
 #include <algorithm>
 #include <vector>
 
-#include "frame/operations.h"
+#include "drawing/ports.h"
+#include "frame//operations.h"
 #include "frame/text.h"
 
 namespace lumenfold {
@@ -131,7 +132,10 @@ void getFontNameByNumber(std::int16_t number, CountedText out) {
 
 bool fontFeaturePresent() { return true; }
 
-void* getPortNativeFont(const DrawingPort* port) { return port ? buildNativeFont(*port) : nullptr; }
+void* getPortNativeFont(const DrawingPort* given) {
+  const DrawingPort* port = meantPort(given);
+  return port ? buildNativeFont(*port) : nullptr;
+}
 
 constexpr Implementation operations[] = {
     implements<GetFontNameByNumber, getFontNameByNumber>(),

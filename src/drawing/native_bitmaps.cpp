@@ -192,7 +192,8 @@ ScreenAccessRecord* accessOf(const DrawingPort* port) {
 }
 
 /// Whoever asks may copy from it, and then wants the colours that the pixels have now.
-void* getPortMemoryDC(DrawingPort* port) {
+void* getPortMemoryDC(DrawingPort* given) {
+  const DrawingPort* port = meantPort(given);
   ScreenAccessRecord* access = accessOf(port);
   if (!access) return nullptr;
   const auto& map = static_cast<const PixelMap&>(*pixelsOf(*port));
@@ -201,12 +202,12 @@ void* getPortMemoryDC(DrawingPort* port) {
 }
 
 void* getPortDIBSection(DrawingPort* port) {
-  const ScreenAccessRecord* access = accessOf(port);
+  const ScreenAccessRecord* access = accessOf(meantPort(port));
   return access ? access->bitmap.bitmap() : nullptr;
 }
 
 ColorLookupTable** getPortRealisedColorTable(DrawingPort* port) {
-  const ScreenAccessRecord* access = accessOf(port);
+  const ScreenAccessRecord* access = accessOf(meantPort(port));
   return access ? access->realisedColors : nullptr;
 }
 

@@ -95,7 +95,8 @@ std::uint8_t pixelMapOnDevice(PixelMap** map) {
   return 0;
 }
 
-PixelMap** getOffscreenPixelMap(DrawingPort* port) {
+PixelMap** getOffscreenPixelMap(DrawingPort* given) {
+  const DrawingPort* port = meantPort(given);
   if (!port) setDrawingError(parameterError);
   return port && port->isColor() ? port->color.map : nullptr;
 }

@@ -275,13 +275,13 @@ ErrorCode newOffscreenWorldForNativeBitmap(DrawingPort** out, ColorLookupTable**
 }
 
 void disposeOffscreenWorld(DrawingPort* world) {
-  if (!world || !world->isOffscreenWorld()) return setDrawingError(parameterError);
+  if (!isPort(world) || !world->isOffscreenWorld()) return setDrawingError(parameterError);
   disposeWorld(world);
   setDrawingError(noError);
 }
 
 void getCurrentPortAndDevice(DrawingPort** outPort, GraphicsDevice*** outDevice) {
-  if (outPort) *outPort = currentPort();
+  if (outPort) *outPort = threadCurrentPort();
   if (outDevice) *outDevice = currentDevice();
 }
 

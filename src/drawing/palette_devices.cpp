@@ -94,7 +94,8 @@ void showOnScreen(ColorPalette** palette, ToolboxWindow& window) {
   if ((*mapOf(screen).colorTable)->seed != seed) updateWindows();
 }
 
-void activatePortPalette(DrawingPort* port) {
+void activatePortPalette(DrawingPort* given) {
+  const DrawingPort* port = meantPort(given);
   setDrawingError(parameterError);
   ColorPalette** palette = port ? anyPaletteOf(*port) : nullptr;
   if (!palette) return;

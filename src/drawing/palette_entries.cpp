@@ -161,7 +161,8 @@ void animate(PaletteEntry& entry, const RGBTriple& color) {
                  show(entry.color.blue, color.blue)};
 }
 
-std::span<PaletteEntry> entriesOfPort(const DrawingPort* port) {
+std::span<PaletteEntry> entriesOfPort(DrawingPort* given) {
+  const DrawingPort* port = meantPort(given);
   if (!port || !port->isColor()) return {};
   return entriesOf(paletteOf(*port));
 }

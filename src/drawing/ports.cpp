@@ -15,12 +15,6 @@
 
 namespace lumenfold {
 
-DrawingPort* currentPort() {
-  DrawingPort* port = threadCurrentPort();
-  if (port == unsetForThread<DrawingPort>()) port = globals().defaultPort;
-  return isPort(port) ? port : nullptr;
-}
-
 namespace {
 
 void listPort(DrawingPort* port) {
@@ -196,7 +190,7 @@ void setCurrentPort(DrawingPort* port) {
 }
 
 DrawingPort* getCurrentPort(DrawingPort** out) {
-  DrawingPort* port = currentPort();
+  DrawingPort* port = threadCurrentPort();
   if (out) *out = port;
   return port;
 }

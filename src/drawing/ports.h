@@ -13,8 +13,16 @@ inline bool isPort(const DrawingPort* port) {
   return port && port != unsetForThread<DrawingPort>();
 }
 
+/// The port that is meant: all ones, which a thread without a port of its own reads, stand for the
+/// default port. Null when there is none.
+template <typename Port>
+Port* meantPort(Port* given) {
+  if (given == unsetForThread<Port>()) given = globals().defaultPort;
+  return isPort(given) ? given : nullptr;
+}
+
 /// The calling thread's current port; the default port when it has set none.
-DrawingPort* currentPort();
+inline DrawingPort* currentPort() { return meantPort(threadCurrentPort()); }
 
 template <auto Routine, typename R, typename... Parameters>
 R runOnCurrentPort(Parameters... arguments) {

@@ -116,13 +116,14 @@ GraphicsDevice** deviceOf(const DrawingPort* port) {
   return link ? (*link)->device : nullptr;
 }
 
-ErrorCode beginScreenAccess(DrawingPort* port) {
+ErrorCode beginScreenAccess(DrawingPort* given) {
+  DrawingPort* const port = meantPort(given);
   GraphicsDevice** device = deviceOf(port);
   return device ? beginSurfaceAccess(device, port) : noError;
 }
 
 ErrorCode endScreenAccess(DrawingPort* port) {
-  GraphicsDevice** device = deviceOf(port);
+  GraphicsDevice** device = deviceOf(meantPort(port));
   return device ? endSurfaceAccess(device) : noError;
 }
 

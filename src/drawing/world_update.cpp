@@ -237,7 +237,7 @@ std::uint32_t answer(ErrorCode error, std::uint32_t changes) {
 std::uint32_t updateOffscreenWorld(DrawingPort** world, FourCharacterCode format,
                                    const Rectangle* bounds, ColorLookupTable** colors,
                                    GraphicsDevice** device, std::uint32_t flags) {
-  if (!world || !*world || !bounds || !(*world)->isOffscreenWorld())
+  if (!world || !isPort(*world) || !bounds || !(*world)->isOffscreenWorld())
     return answer(parameterError, 0);
   WorldUpdate plan{};
   if (const ErrorCode error = planUpdate(format, *bounds, colors, device, flags, plan))

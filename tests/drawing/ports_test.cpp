@@ -79,6 +79,24 @@ TEST_F(Ports, LeaveEveryThreadWhenReleased) {
   EXPECT_NE(GetCurrentPort(nullptr), nullptr);
 }
 
+TEST_F(Ports, AreNotNeededByThreadsThatDraw) {
+  std::thread([] {
+    DrawingPort* const unset = unsetForThread<DrawingPort>();
+    EXPECT_EQ(GetCurrentPort(nullptr), unset);
+    const RGBTriple red{0xFFFF, 0, 0};
+    SetPixelColor(5, 5, &red);
+    RGBTriple color{};
+    GetPixelColor(5, 5, &color);
+    EXPECT_EQ(color, red);
+    EXPECT_GT(MeasureStringWidth(CountedString("text")), 0);
+    EXPECT_EQ(CycleScreenAccess(unset), noError);
+    SetCurrentPort(nullptr);
+    EXPECT_NE(GetCurrentPort(nullptr), unset);
+    SetCurrentPort(unset);  // as it was
+    EXPECT_EQ(GetCurrentPort(nullptr), unset);
+  }).join();
+}
+
 TEST_F(Ports, MoveTheirOriginWithoutTheClip) {
   ColorPort port;
   const Rectangle clip{1, 2, 3, 4};
