@@ -13,11 +13,6 @@ namespace {
 
 constexpr RGBTriple black{0, 0, 0}, white{0xFFFF, 0xFFFF, 0xFFFF};
 
-constexpr RGBTriple complement(const RGBTriple& c) {
-  const auto invert = [](std::uint16_t x) { return static_cast<std::uint16_t>(~x); };
-  return {invert(c.red), invert(c.green), invert(c.blue)};
-}
-
 /// 0 for the light half of all colours, 1 for the dark one.
 constexpr std::uint32_t darkBit(const RGBTriple& c) {
   return 1 - ((5u * c.red + 9u * c.green + 2u * c.blue) >> 19);
