@@ -232,6 +232,29 @@ TEST(DitheredCopies, SpreadErrorsOverWhatIsDrawn) {
   }
 }
 
+TEST(DitheredCopies, KeepOneBitMasksInPlace) {
+  std::mt19937 random(26);
+  constexpr Rectangle bounds{0, 0, 12, 200};
+  const World world(8, bounds);
+  const Image black(bounds, 32, 32, nullptr), mask(bounds, 1, 1, nullptr);
+  for (int round = 0; round < 60; ++round) {
+    mask.pixels().fill(random);
+    world.pixels().fill(random);
+    const Clip clip{randomSet(random, bounds, 1 + round % 3)};
+    const Rectangle rect = randomRectangle(random, bounds);
+    ASSERT_TRUE(drawsAs(
+        world,
+        [&](int h, int v, std::uint32_t old) {
+          const bool drawn = contains(rect, h, v) && clip.set.has(h, v) && mask.pixels().get(h, v);
+          return drawn ? 255 : old;
+        },
+        [&] {
+          CopyDeepMaskedBits(black.bitmap(), mask.bitmap(), &world.port()->bitmap, &rect, &rect,
+                             &rect, ditherCopy, clip.region);
+        }));
+  }
+}
+
 TEST(DitheredCopies, ChangeNothingWithinADepth) {
   std::mt19937 random(24);
   constexpr Rectangle bounds{0, 0, 9, 30};

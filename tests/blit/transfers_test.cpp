@@ -356,6 +356,63 @@ TEST(Transfers, DrawWhereAMaskIsBlack) {
   }
 }
 
+TEST(Transfers, MayBeClippedByThreeRegions) {
+  std::mt19937 random(15);
+  constexpr Rectangle bounds{0, 0, 20, 60};
+  const World world(32, bounds);
+  const Image source(bounds, 32, 32, nullptr);
+  source.pixels().fill(random);
+  for (int round = 0; round < 10; ++round) {
+    const Clip visible{randomSet(random, bounds, 3)}, clip{randomSet(random, bounds, 3)},
+        mask{randomSet(random, bounds, 1)};
+    EXPECT_TRUE(drawsAs(
+        world,
+        [&](int h, int v, std::uint32_t old) {
+          const bool drawn = visible.set.has(h, v) && clip.set.has(h, v) && mask.set.has(h, v);
+          return drawn ? source.pixels().get(h, v) : old;
+        },
+        [&] {
+          TransferBitsExtended(source.bitmap(), nullptr, &world.port()->bitmap, &bounds, nullptr,
+                               &bounds, sourceCopy, 0, visible.region, clip.region, mask.region, 0);
+        }));
+  }
+}
+
+/// The top bit of 16 and the top byte of 32 say nothing about a pixel's colour.
+TEST(Transfers, CompareColorsAlone) {
+  constexpr Rectangle bounds{0, 0, 1, 8};
+  constexpr RGBTriple red{0xFFFF, 0, 0};
+  for (const int depth : {16, 32}) {
+    const World world(static_cast<FourCharacterCode>(depth), bounds);
+    SetHighlightColor(&red);
+    Image source(bounds, static_cast<FourCharacterCode>(depth), depth, nullptr);
+    std::ranges::fill(source.memory(), 0xFF);
+    world.pixels().set(3, 0, 5);
+    TransferBits(source.bitmap(), &world.port()->bitmap, &bounds, &bounds, transparentMode,
+                 nullptr);
+    EXPECT_EQ(world.pixels().get(3, 0), 5u);
+    std::memcpy(world.pixels().base, source.memory().data(), source.memory().size());
+    std::ranges::fill(source.memory(), 0);
+    TransferBits(source.bitmap(), &world.port()->bitmap, &bounds, &bounds, highlightMode, nullptr);
+    EXPECT_EQ(world.pixels().get(3, 0), ColorToPixelValue(&red));
+  }
+}
+
+TEST(Transfers, TakeUnmanagedPixelsAtTheirAddress) {
+  std::mt19937 random(16);
+  constexpr Rectangle bounds{0, 0, 9, 30};
+  const World from(8, bounds), to(8, bounds);
+  from.pixels().fill(random);
+  for (const World* each : {&from, &to})
+    MarkPixelStorageUnmanaged(GetOffscreenPixelMap(each->port()));
+  EXPECT_TRUE(drawsAs(
+      to, [&](int h, int v, std::uint32_t) { return from.pixels().get(h, v); },
+      [&] {
+        TransferBits(&from.port()->bitmap, &to.port()->bitmap, &bounds, &bounds, sourceCopy,
+                     nullptr);
+      }));
+}
+
 TEST(Transfers, DrawEachPixelAsItWouldBeDrawnAlone) {
   std::mt19937 random(10);
   constexpr Rectangle bounds{-3, 5, 9, 50}, wide{-5, 1, 11, 54};

@@ -260,6 +260,32 @@ TEST_F(Display, CopiesThroughThePortOnTheWindowSystemsWayToo) {
   DisposeOffscreenWorld(world);
 }
 
+TEST_F(Display, ShowsTheCallersMemoryInEveryFormat) {
+  constexpr Rectangle bounds{0, 0, 5, 7};
+  const RGBTriple colors[] = {{0xFFFF, 0, 0}, {0, 0xFFFF, 0xFFFF}};
+  for (const std::uint32_t way : ways) {
+    ASSERT_NO_FATAL_FAILURE(restart({.width = 100, .height = 50}, way));
+    for (const FourCharacterCode format :
+         {FourCharacterCode{16}, FourCharacterCode{24}, FourCharacterCode{32}, pixelFormat::bgra,
+          pixelFormat::little555, pixelFormat::abgr}) {
+      std::uint8_t memory[5 * 28];
+      DrawingPort *const port = GetCurrentPort(nullptr), *world = nullptr;
+      ASSERT_EQ(NewOffscreenWorldExtended(&world, format, &bounds, nullptr, nullptr, 0, memory, 28),
+                noError);
+      for (const RGBTriple& color : colors) {
+        SetCurrentPortAndDevice(world, nullptr);
+        SetForegroundRGB(&color);
+        PaintRectangle(&bounds);
+        SetCurrentPortAndDevice(port, nullptr);
+        TransferBits(&world->bitmap, &port->bitmap, &bounds, &bounds, sourceCopy, nullptr);
+        EXPECT_EQ(desktop::picture().at(6, 4), color.red ? 0xFF0000u : 0x00FFFFu)
+            << way << ' ' << format;
+      }
+      DisposeOffscreenWorld(world);
+    }
+  }
+}
+
 // ---- A screen that changes ---------------------------------------------------------------------
 
 TEST_F(Display, IsFoundAgainWhenItHasChanged) {

@@ -274,6 +274,24 @@ TEST(PictureRecording, SurvivesPatternsThatLie) {
   DisposePixelPattern(pattern);
 }
 
+TEST(PictureRecording, KeepsRegionsOfEverySize) {
+  constexpr Rectangle bounds{0, 0, 200, 256};
+  std::vector<std::uint8_t> bits(200 * 32);
+  std::mt19937 random(3);
+  for (std::uint8_t& byte : bits) byte = random() & 0x55;
+  const BitmapRecord dots{bits.data(), 32, bounds};
+  ScanRegion** const region = NewEmptyRegion();
+  ASSERT_EQ(BitmapToRegion(region, &dots), noError);
+  ASSERT_GT((*region)->size, 0x8000);  // more than a procedure's 16-bit count says
+  Canvas direct(8, bounds);
+  PaintRegion(region);
+  Canvas played(8, bounds);
+  const Picture picture([region] { PaintRegion(region); }, bounds);
+  PlayPictureInRect(picture.handle, &bounds);
+  EXPECT_TRUE(played.pixels() == direct.pixels());
+  DisposeRegionHandle(region);
+}
+
 TEST(PictureRecording, EndsWithItsPort) {
   DrawingPort port;
   DrawingPort* const before = GetCurrentPort(nullptr);
