@@ -17,7 +17,7 @@ namespace {
 
 constexpr int panelWidth = 480, panelHeight = 496, margin = 16;
 constexpr RGBTriple black{0, 0, 0}, white{0xFFFF, 0xFFFF, 0xFFFF}, red{0xFFFF, 0, 0},
-    blue{0, 0x2000, 0xFFFF}, green{0, 0x9000, 0};
+    blue{0, 0x2000, 0xFFFF}, green{0, 0x9000, 0}, sky{0x9999, 0xCCCC, 0xFFFF};
 constexpr BitPattern8 hatched{{0x11, 0x22, 0x44, 0x88, 0x11, 0x22, 0x44, 0x88}};
 constexpr BitPattern8 grey{{0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55}};
 
@@ -329,14 +329,14 @@ void drawIcons() {
 void drawPicture() {
   const Rectangle frame = at(0, 0, 104, 72), sun = at(66, 6, 28, 28);
   RecordedPicture** const picture = BeginPictureRecording(&frame);
-  setColors(blue, white);
+  setColors(sky, black);  // on black and white, it is drawn apart from the background
   PaintRectangle(&frame);
   setColors(red, white);
   PaintOvalShape(&sun);
   setColors(green, white);
   Polygon** const hill = OpenPolygon();
-  moveTo(0, 71);
-  for (const auto& [h, v] : {std::pair{0, 50}, {36, 22}, {70, 56}, {103, 44}, {103, 71}})
+  moveTo(0, 70);
+  for (const auto& [h, v] : {std::pair{0, 50}, {36, 22}, {70, 56}, {102, 44}, {102, 70}})
     lineTo(h, v);
   ClosePolygon();
   PaintPolygon(hill);
