@@ -25,7 +25,7 @@ bool namesSameFile(const FileSpec& a, const FileSpec& b) {
 
 ComponentFileEntry* findFileEntry(const FileSpec& file) {
   for (ComponentFileEntry& entry : manager.files)
-    if (entry.useCount > 0 && namesSameFile(entry.specification, file)) return &entry;
+    if (entry.useCount > 0 && namesSameFile(entry.fileSpec, file)) return &entry;
   return nullptr;
 }
 
@@ -38,7 +38,7 @@ std::int16_t useFile(const FileSpec& file) {
     });
     if (free == files.end() && files.size() == maximumComponents) return noComponentFile;
     entry = free == files.end() ? &files.emplace_back() : &*free;
-    entry->specification = file;
+    entry->fileSpec = file;
   }
   ++entry->useCount;
   return static_cast<std::int16_t>(entry - files.data());
@@ -70,7 +70,7 @@ ErrorCode loadEntryPoint(const char* path, const char* name, LoadedCode& out) {
 /// The path of a component's code; empty when it is in the library itself.
 std::string codePathOf(const ComponentRecord& component) {
   if (component.fileIndex < 0) return {};
-  const FileSpec& file = manager.files[static_cast<std::size_t>(component.fileIndex)].specification;
+  const FileSpec& file = manager.files[static_cast<std::size_t>(component.fileIndex)].fileSpec;
   const FileSpec own(platform::GetModuleFileNameA(platform::libraryModule()));
   return equalsIgnoringCase(file.path(), own.path()) ? std::string() : std::string(file.path());
 }

@@ -22,7 +22,7 @@ std::optional<PlatformEntry> ComponentResource::entryFor(std::int16_t platform) 
   for (std::size_t i = 0; i < count; ++i) {
     const std::size_t entry = first + i * size;
     if (at<std::int16_t>(entry + 10) == platform)
-      return PlatformEntry{at<std::uint32_t>(entry), specificationAt(entry + 4)};
+      return PlatformEntry{at<std::uint32_t>(entry), codeSpecAt(entry + 4)};
   }
   return {};
 }

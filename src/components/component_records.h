@@ -1,6 +1,6 @@
 // The resources that describe components, as the resource manager loads them: the stored layout,
-// its numbers in host order. Offsets are in bytes; every resource specification is a type (4) and
-// an id (2).
+// its numbers in host order. Offsets are in bytes; code, name, info and icon name a resource by its
+// type (4) and id (2).
 //
 //   'thng' and 'thga'                         'thng' goes on          'thga' goes on
 //    0  type, subtype, manufacturer (4 each)  44  version (4)         44  the description (20) of
@@ -10,7 +10,7 @@
 //   32  info                                  58  for each platform (12):
 //   38  icon                                      flags (4), entry name, platform number (2)
 //
-// A 'thn#' lists resource specifications of such resources. It stays in stored order.
+// A 'thn#' lists such resources by type and id. It stays in stored order.
 #pragma once
 
 #include <lumenfold/components.h>
@@ -46,10 +46,10 @@ class ComponentResource {
   explicit ComponentResource(std::span<const std::uint8_t> data) : data_(data) {}
 
   ComponentDescription description() const { return descriptionAt(0); }
-  ComponentCodeSpec code() const { return specificationAt(20); }
-  ComponentCodeSpec name() const { return specificationAt(26); }
-  ComponentCodeSpec info() const { return specificationAt(32); }
-  ComponentCodeSpec icon() const { return specificationAt(38); }
+  ComponentCodeSpec code() const { return codeSpecAt(20); }
+  ComponentCodeSpec name() const { return codeSpecAt(26); }
+  ComponentCodeSpec info() const { return codeSpecAt(32); }
+  ComponentCodeSpec icon() const { return codeSpecAt(38); }
 
   ThingExtension extension() const;
   std::optional<PlatformEntry> entryFor(std::int16_t platform) const;
@@ -66,7 +66,7 @@ class ComponentResource {
     return value;
   }
   ComponentDescription descriptionAt(std::size_t offset) const;
-  ComponentCodeSpec specificationAt(std::size_t offset) const {
+  ComponentCodeSpec codeSpecAt(std::size_t offset) const {
     return {at<std::uint32_t>(offset), at<std::int16_t>(offset + 4)};
   }
 

@@ -27,11 +27,10 @@ bool hasFileEntry(const ComponentRecord& component) {
 ErrorCode openOwnFile(const ComponentRecord& component, ResourceFileRef* file) {
   *file = -1;
   if (!hasFileEntry(component)) return parameterError;
-  const FileSpec specification =
-      manager.files[static_cast<std::size_t>(component.fileIndex)].specification;
+  const FileSpec fileSpec = manager.files[static_cast<std::size_t>(component.fileIndex)].fileSpec;
   const std::uint8_t load = globals().resourceLoad;
   SetResourceLoadFlag(0);
-  const ResourceFileRef opened = OpenResourceFileFromSpec(&specification, FilePermission::read);
+  const ResourceFileRef opened = OpenResourceFileFromSpec(&fileSpec, FilePermission::read);
   const ErrorCode error = LastResourceError();
   SetResourceLoadFlag(load);
   if (error == noError && opened > 0) {
@@ -167,11 +166,11 @@ ErrorCode getComponentIndexedString(ComponentReference reference, CountedText ou
 // ---- Names, infos and icons --------------------------------------------------------------------
 
 using TextField = Handle ComponentRecord::*;
-using TextSpecification = ComponentCodeSpec (ComponentResource::*)() const;
+using TextOfComponent = ComponentCodeSpec (ComponentResource::*)() const;
 
 struct WantedText {
   TextField field;
-  TextSpecification specification;
+  TextOfComponent source;
   Handle out;  // null when nobody asks
 };
 
@@ -185,7 +184,7 @@ void loadTexts(ComponentRecord& component, std::span<const WantedText> wanted) {
     if (!each.out || !needsLoading(text)) continue;
     if (isLoadedText(text)) DestroyHandle(text);
     text = nullptr;
-    const ComponentCodeSpec from = (ComponentResource(bytesOf(thing)).*each.specification)();
+    const ComponentCodeSpec from = (ComponentResource(bytesOf(thing)).*each.source)();
     if (from.type == 0) continue;
     if (copyResource(LoadResourceByIdInCurrentFile(from.type, from.id), &text) == noError)
       MarkHandlePurgeable(text);

@@ -41,7 +41,7 @@ inline constexpr Word codeInLibraryItself = -1;
 /// A file that components were registered from. It is opened again when one of them needs it.
 struct ComponentFileEntry {
   std::uint16_t useCount;  // 0 when free
-  FileSpec specification;
+  FileSpec fileSpec;
 };
 
 /// A purgeable copy of a resource of such a file.

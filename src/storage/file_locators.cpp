@@ -65,7 +65,7 @@ ErrorCode updateLocator(const FileSpec* base, const FileSpec* target, Handle loc
   return error;
 }
 
-/// Makes the specification when a file or folder is there.
+/// Makes the FileSpec when a file or folder is there.
 bool isThere(const std::string& path, FileSpec* out) {
   const std::string windowsPath = windowsPathOfColonPath(path);
   if (path.empty() || windowsPath.size() > longestPath ||

@@ -186,7 +186,7 @@ ErrorCode readCatalog(FileParamBlock* block) {
   return noError;
 }
 
-// ---- Specifications ----------------------------------------------------------------------------
+// ---- File specs ---------------------------------------------------------------------------------
 
 static ErrorCode makeFileSpec(std::int16_t volume, std::int32_t directory, ConstCountedText name,
                               FileSpec* out) {

@@ -163,7 +163,7 @@ TEST_F(Files, CatalogTellsTypeLengthsAndOpenForks) {
     EXPECT_EQ(ExtensionToTypeCode(CountedString(without), 0, &code), -1) << without;
 }
 
-TEST_F(Files, SpecificationsAndAccess) {
+TEST_F(Files, SpecsAndAccess) {
   folder.write("a", "1");
   std::filesystem::permissions(folder.host("a"), std::filesystem::perms::owner_read);
   FileSpec spec;
