@@ -48,13 +48,17 @@ void copyRows(benchmark::State& state) {
 }
 BENCHMARK(copyRows);
 
+void copyBits(benchmark::State& state, const World& source, const World& destination,
+              const Rectangle& from, const Rectangle& to, std::int16_t mode) {
+  SetCurrentPortAndDevice(destination.port, nullptr);
+  for (auto _ : state)
+    TransferBits(&source.port->bitmap, &destination.port->bitmap, &from, &to, mode, nullptr);
+  countPixels(state);
+}
+
 template <FourCharacterCode From, FourCharacterCode To>
 void transfer(benchmark::State& state) {
-  const World from(From), to(To);
-  SetCurrentPortAndDevice(to.port, nullptr);
-  for (auto _ : state)
-    TransferBits(&from.port->bitmap, &to.port->bitmap, &screen, &screen, sourceCopy, nullptr);
-  countPixels(state);
+  copyBits(state, World(From), World(To), screen, screen, sourceCopy);
 }
 
 /// A world's pixels as pixman sees them.
@@ -132,21 +136,12 @@ void pixmanScaled(benchmark::State& state) {
 template <FourCharacterCode From, FourCharacterCode To>
 void stretchedTransfer(benchmark::State& state) {
   const auto& [from, to] = scalings[state.range(0)];
-  const World source(From), destination(To);
-  SetCurrentPortAndDevice(destination.port, nullptr);
-  for (auto _ : state)
-    TransferBits(&source.port->bitmap, &destination.port->bitmap, &from, &to, sourceCopy, nullptr);
-  countPixels(state);
+  copyBits(state, World(From), World(To), from, to, sourceCopy);
 }
 
 template <FourCharacterCode From, FourCharacterCode To>
 void ditheredTransfer(benchmark::State& state) {
-  const World source(From), destination(To);
-  SetCurrentPortAndDevice(destination.port, nullptr);
-  for (auto _ : state)
-    TransferBits(&source.port->bitmap, &destination.port->bitmap, &screen, &screen, ditherCopy,
-                 nullptr);
-  countPixels(state);
+  copyBits(state, World(From), World(To), screen, screen, ditherCopy);
 }
 BENCHMARK(pixmanScaled)->DenseRange(0, 3);
 BENCHMARK(stretchedTransfer<bgra, bgra>)->DenseRange(0, 3);

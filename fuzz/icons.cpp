@@ -10,6 +10,8 @@
 #include <cstdlib>
 #include <span>
 
+#include "worlds.h"
+
 using namespace lumenfold;
 
 namespace {
@@ -22,12 +24,6 @@ struct Request {
 };
 
 constexpr Rectangle bounds{0, 0, 64, 64};
-
-DrawingPort* newWorld(FourCharacterCode format) {
-  DrawingPort* world = nullptr;
-  if (NewOffscreenWorld(&world, format, &bounds, nullptr, nullptr, 0) != noError) std::abort();
-  return world;
-}
 
 void drawColorIcon(Bytes data, const Request& request) {
   ColorIconRecord** icon = readColorIcon(data);
@@ -61,7 +57,8 @@ void drawFamily(Bytes data, const Request& request) {
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   static const std::int16_t started = LibraryInitialize(startWithoutSound);
-  static DrawingPort* const worlds[] = {newWorld(1), newWorld(4), newWorld(8), newWorld(32)};
+  static DrawingPort* const worlds[] = {newWorld(1, bounds), newWorld(4, bounds),
+                                        newWorld(8, bounds), newWorld(32, bounds)};
   if (started < 0) std::abort();
   if (size < 6) return 0;
   SetCurrentPortAndDevice(worlds[data[0] & 3], nullptr);

@@ -7,15 +7,11 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "worlds.h"
+
 using namespace lumenfold;
 
 static constexpr Rectangle canvas{-3, -5, 37, 60};
-
-static DrawingPort* newWorld(FourCharacterCode format) {
-  DrawingPort* port = nullptr;
-  NewOffscreenWorld(&port, format, &canvas, nullptr, nullptr, 0);
-  return port;
-}
 
 static DrawingPort* newOneBitPort() {
   static std::uint8_t pixels[10 * 40];
@@ -29,7 +25,8 @@ static DrawingPort* newOneBitPort() {
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   static const std::int16_t started = LibraryInitialize(startWithoutSound);
-  static DrawingPort* const ports[] = {newOneBitPort(), newWorld(1), newWorld(8), newWorld(32)};
+  static DrawingPort* const ports[] = {newOneBitPort(), newWorld(1, canvas), newWorld(8, canvas),
+                                       newWorld(32, canvas)};
   if (started < 0 || size < 10) return 0;
   DrawingPort* const port = ports[data[1] % 4];
   SetCurrentPortAndDevice(port, nullptr);

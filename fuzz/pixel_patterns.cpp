@@ -7,6 +7,7 @@
 
 #include "drawing/colors.h"
 #include "drawing/pixel_maps.h"
+#include "worlds.h"
 
 using namespace lumenfold;
 
@@ -17,12 +18,6 @@ static void check(PixelMap** map) {
 
 static constexpr Rectangle canvas{-3, -5, 9, 30};
 
-static DrawingPort* newWorld(FourCharacterCode format) {
-  DrawingPort* port = nullptr;
-  NewOffscreenWorld(&port, format, &canvas, nullptr, nullptr, 0);
-  return port;
-}
-
 static DrawingPort* newOneBitPort() {
   static DrawingPort port;
   InitializeDrawingPort(&port);
@@ -31,7 +26,8 @@ static DrawingPort* newOneBitPort() {
 
 static void paintWith(PixelPattern** pattern) {
   static DrawingPort* const oneBitPort = newOneBitPort();
-  static DrawingPort* const worlds[] = {newWorld(1), newWorld(8), newWorld(16), newWorld(32)};
+  static DrawingPort* const worlds[] = {newWorld(1, canvas), newWorld(8, canvas),
+                                        newWorld(16, canvas), newWorld(32, canvas)};
   for (DrawingPort* world : worlds) {
     SetCurrentPortAndDevice(world, nullptr);
     SetPenPixelPattern(pattern);

@@ -7,16 +7,15 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "worlds.h"
+
 using namespace lumenfold;
 
 static constexpr Rectangle bounds{0, 0, 40, 60};
 
 static void startWithPixels() {
-  DrawingPort* world = nullptr;
-  if (LibraryInitialize(startWithoutSound) < 0 ||
-      NewOffscreenWorld(&world, 8, &bounds, nullptr, nullptr, 0) != noError)
-    std::abort();
-  SetCurrentPortAndDevice(world, nullptr);
+  if (LibraryInitialize(startWithoutSound) < 0) std::abort();
+  SetCurrentPortAndDevice(newWorld(8, bounds), nullptr);
 }
 
 /// A block with the bytes as its record, whose first word is its size.

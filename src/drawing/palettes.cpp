@@ -12,6 +12,7 @@
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "storage/byte_order.h"
+#include "storage/resource_files.h"
 
 namespace lumenfold {
 namespace {
@@ -222,11 +223,10 @@ void makeFallbackPalette() {
 void loadApplicationPalette() {
   const ResourceFileRef file = globals().paletteResourceFile;
   if (file == -1 || file == 0) return;
-  const ResourceFileRef before = CurrentResourceFileRef();
+  const ResourceSettingsScope before;
   SelectResourceFile(file);
   if (const ErrorCode error = LastResourceError()) return setDrawingError(error);
   ColorPalette** palette = takePalette(LoadResourceByIdInCurrentFile("pltt"_4cc, 0));
-  SelectResourceFile(before);
   if (!palette) return;
   (*palette)->flags |= allUpdates | paletteFlag::loadedByLibrary;
   globals().defaultPalette = palette;
