@@ -8,7 +8,7 @@
 #include <filesystem>
 #include <string>
 
-#include "platform/files.h"
+#include "platform/system/files.h"
 
 using namespace lumenfold;
 

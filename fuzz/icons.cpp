@@ -2,7 +2,7 @@
 // length. The first bytes choose the kind, the size, how the icon looks, and whether it comes
 // through a picture.
 
-#include "drawing/icons.h"
+#include "drawing/icons/icons.h"
 
 #include <lumenfold/lumenfold.h>
 

@@ -1,7 +1,7 @@
 // Palettes come with clients' files. One that is read has as many entries as it says, and goes
 // through all that palettes go through.
 
-#include "drawing/palettes.h"
+#include "drawing/colors/palettes.h"
 
 #include <lumenfold/lumenfold.h>
 

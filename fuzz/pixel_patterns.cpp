@@ -5,8 +5,8 @@
 
 #include <cstdlib>
 
-#include "drawing/colors.h"
-#include "drawing/pixel_maps.h"
+#include "drawing/colors/colors.h"
+#include "drawing/ports/pixel_maps.h"
 #include "worlds.h"
 
 using namespace lumenfold;

@@ -41,22 +41,42 @@ T fromWord(Word word) {
 extern "C" [[gnu::visibility("default")]] Word theLFMLDispatcher(std::uint32_t selector,
                                                                  const Word* arguments);
 
+/// A movie operation (group 2) begins by clearing the movie error, unless its selector has this
+/// bit.
+inline constexpr std::uint32_t keepMovieError = 0x80000000;
+
+// The library's own calls have the bit, so that the first error of a client's call stays.
+#ifdef LUMENFOLD_LIBRARY_ITSELF
+constexpr bool callsKeepMovieError = true;
+#else
+constexpr bool callsKeepMovieError = false;
+#endif
+
 /// A public operation. Called like a function, it enters the library through the dispatcher; it
 /// also serves as a plain function pointer, for procedure slots that hold an operation.
-template <unsigned Group, int Index, typename Signature>
+template <unsigned Group, int Index, typename Signature,
+          bool KeepsError = Group == 2 && callsKeepMovieError>
 struct Operation;
 
-template <unsigned Group, int Index, typename R, typename... Parameters>
-struct Operation<Group, Index, R(Parameters...)> {
+template <unsigned Group, int Index, bool KeepsError, typename R, typename... Parameters>
+struct Operation<Group, Index, R(Parameters...), KeepsError> {
   using Routine = R (*)(Parameters...);
   static constexpr std::uint32_t selector = Group << 16 | static_cast<std::uint16_t>(Index);
 
   static R enter(Parameters... arguments) {
     const Word words[sizeof...(Parameters) + 1] = {toWord(arguments)...};
-    return fromWord<R>(theLFMLDispatcher(selector, words));
+    return fromWord<R>(theLFMLDispatcher(KeepsError ? selector | keepMovieError : selector, words));
   }
   R operator()(Parameters... arguments) const { return enter(arguments...); }
   constexpr operator Routine() const { return &enter; }
+
+  /// The call with `keepMovieError`, and without it, whoever calls.
+  static R keepingError(Parameters... arguments) {
+    return Operation<Group, Index, R(Parameters...), true>::enter(arguments...);
+  }
+  static R clearingError(Parameters... arguments) {
+    return Operation<Group, Index, R(Parameters...), false>::enter(arguments...);
+  }
 };
 
 /// The image compression operation with this index as the library itself holds it in procedure

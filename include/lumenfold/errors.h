@@ -16,12 +16,15 @@ inline constexpr ErrorCode nullHandleError = -109;
 inline constexpr ErrorCode notAHandleError = -111;
 inline constexpr ErrorCode handleLockedError = -112;
 inline constexpr ErrorCode noSuchBlockError = -115;
+inline constexpr ErrorCode blockLockedError = -117;
 
 // Capabilities
 inline constexpr ErrorCode unknownCapabilityError = -5551;
 inline constexpr ErrorCode capabilityExistsError = -5552;
 
 // Files
+inline constexpr ErrorCode notOpenError = -28;
+inline constexpr ErrorCode folderFullError = -33;
 inline constexpr ErrorCode diskFullError = -34;
 inline constexpr ErrorCode inputOutputError = -36;
 inline constexpr ErrorCode badFileNameError = -37;
@@ -31,11 +34,13 @@ inline constexpr ErrorCode beforeStartOfFileError = -40;
 inline constexpr ErrorCode fileMemoryFullError = -41;
 inline constexpr ErrorCode tooManyFilesError = -42;
 inline constexpr ErrorCode fileNotFoundError = -43;
+inline constexpr ErrorCode diskProtectedError = -44;
 inline constexpr ErrorCode fileLockedError = -45;
 inline constexpr ErrorCode forkNotWritableError = -46;
 inline constexpr ErrorCode fileInUseError = -47;
 inline constexpr ErrorCode fileExistsError = -48;
 inline constexpr ErrorCode badFileReferenceError = -51;
+inline constexpr ErrorCode permissionError = -54;
 inline constexpr ErrorCode writeProtectedError = -61;
 inline constexpr ErrorCode accessRefusedError = -5000;
 inline constexpr ErrorCode fileBusyError = -5010;
@@ -88,5 +93,106 @@ inline constexpr ErrorCode nullRegionError = -705;
 inline constexpr ErrorCode notOneBitError = -706;
 inline constexpr ErrorCode nullPolygonError = -706;
 inline constexpr ErrorCode noIconMemberError = -1000;
+
+// Movies, tracks and media
+inline constexpr ErrorCode unresolvedDataReferenceError = -2000;
+inline constexpr ErrorCode badMovieAtomError = -2002;
+inline constexpr ErrorCode noHandlerComponentError = -2004;
+inline constexpr ErrorCode wrongComponentTypeError = -2005;
+inline constexpr ErrorCode noMediaHandlerError = -2006;
+inline constexpr ErrorCode noDataHandlerError = -2007;
+inline constexpr ErrorCode invalidMediaError = -2008;
+inline constexpr ErrorCode invalidTrackError = -2009;
+inline constexpr ErrorCode invalidMovieError = -2010;
+inline constexpr ErrorCode noSampleTableError = -2011;
+inline constexpr ErrorCode invalidDataReferenceError = -2012;
+inline constexpr ErrorCode invalidHandlerError = -2013;
+inline constexpr ErrorCode invalidDurationError = -2014;
+inline constexpr ErrorCode invalidTimeError = -2015;
+inline constexpr ErrorCode mediaTypesDifferError = -2018;
+inline constexpr ErrorCode progressStoppedError = -2019;
+inline constexpr ErrorCode noMovieClientError = -2020;
+inline constexpr ErrorCode movieFileNotOpenError = -2021;
+inline constexpr ErrorCode invalidSnapshotError = -2023;
+inline constexpr ErrorCode foreignSnapshotError = -2024;
+inline constexpr ErrorCode staleSnapshotError = -2025;
+inline constexpr ErrorCode userDataNotFoundError = -2026;
+inline constexpr ErrorCode sampleTooLargeError = -2027;
+inline constexpr ErrorCode trackIndexError = -2028;
+inline constexpr ErrorCode trackIdNotFoundError = -2029;
+inline constexpr ErrorCode trackNotInMovieError = -2030;
+inline constexpr ErrorCode timeNotInTrackError = -2031;
+inline constexpr ErrorCode editIndexError = -2033;
+inline constexpr ErrorCode inconsistentRequestError = -2034;
+inline constexpr ErrorCode cannotEnableTrackError = -2035;
+inline constexpr ErrorCode nullRectangleError = -2036;
+inline constexpr ErrorCode sampleNumberError = -2037;
+inline constexpr ErrorCode chunkNumberError = -2038;
+inline constexpr ErrorCode descriptionIndexError = -2039;
+inline constexpr ErrorCode noChunkCacheError = -2040;
+inline constexpr ErrorCode noDescriptionError = -2041;
+inline constexpr ErrorCode notOpenForWritingError = -2043;
+inline constexpr ErrorCode alreadyOpenForWritingError = -2044;
+inline constexpr ErrorCode alreadyClosedError = -2045;
+inline constexpr ErrorCode noDataReferenceError = -2047;
+inline constexpr ErrorCode noMovieFoundError = -2048;
+inline constexpr ErrorCode noDataReferenceListError = -2049;
+inline constexpr ErrorCode dataReferenceIndexError = -2050;
+inline constexpr ErrorCode noDefaultDataReferenceError = -2051;
+inline constexpr ErrorCode samplesNotInTableError = -2052;
+inline constexpr ErrorCode unsupportedFeatureError = -2053;
+inline constexpr ErrorCode sampleRecordNotFoundError = -2059;
+inline constexpr ErrorCode textNotFoundError = -2062;
+inline constexpr ErrorCode compositingItemKindError = -2065;
+inline constexpr ErrorCode compositingItemNotFoundError = -2066;
+
+// Atom containers
+inline constexpr ErrorCode atomNotFoundError = -2101;
+inline constexpr ErrorCode atomHasChildrenError = -2102;
+inline constexpr ErrorCode atomTypesDifferError = -2103;
+inline constexpr ErrorCode atomIndexError = -2104;
+inline constexpr ErrorCode atomExistsError = -2105;
+inline constexpr ErrorCode invalidAtomError = -2106;
+inline constexpr ErrorCode invalidAtomContainerError = -2107;
+inline constexpr ErrorCode invalidAtomTypeError = -2108;
+
+// Compressed images
+inline constexpr ErrorCode codecError = -8960;
+inline constexpr ErrorCode noCodecError = -8961;
+inline constexpr ErrorCode codecUnsupportedError = -8962;
+inline constexpr ErrorCode codecBufferError = -8964;
+inline constexpr ErrorCode codecLoadingError = -8966;
+inline constexpr ErrorCode codecCancelledError = -8967;
+inline constexpr ErrorCode codecRestartError = -8968;
+inline constexpr ErrorCode badCodecDataError = -8969;
+inline constexpr ErrorCode extensionNotFoundError = -8971;
+inline constexpr ErrorCode codecOpenError = -8973;
+inline constexpr ErrorCode cannotScheduleError = -8974;
+inline constexpr ErrorCode frameQueueError = -8975;
+inline constexpr ErrorCode nothingVisibleError = -8976;
+inline constexpr ErrorCode codecMemoryKeptError = -8977;
+inline constexpr ErrorCode codecAbortedError = -8978;
+inline constexpr ErrorCode sequenceAbortedError = -8979;
+
+// Sound
+inline constexpr ErrorCode noSoundHardwareError = -201;
+inline constexpr ErrorCode soundQueueFullError = -203;
+inline constexpr ErrorCode badSoundResourceError = -204;
+inline constexpr ErrorCode badSoundChannelError = -205;
+inline constexpr ErrorCode badSoundFormatError = -206;
+inline constexpr ErrorCode soundBufferTooSmallError = -207;
+inline constexpr ErrorCode soundChannelBusyError = -209;
+inline constexpr ErrorCode unplayableFormatError = -223;
+inline constexpr ErrorCode badSampleRateError = -225;
+inline constexpr ErrorCode badSampleSizeError = -226;
+inline constexpr ErrorCode soundDeviceBusyError = -227;
+inline constexpr ErrorCode notAtInterruptLevelError = -624;
+
+// Toolbox and controllers
+inline constexpr ErrorCode noScrapDataError = -102;
+inline constexpr ErrorCode cancelledError = -128;
+inline constexpr ErrorCode scrapTooLargeError = -501;
+inline constexpr ErrorCode editingNotAllowedError = -9995;
+inline constexpr ErrorCode controllerHeightError = -9996;
 
 }  // namespace lumenfold

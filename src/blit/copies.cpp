@@ -5,7 +5,7 @@
 #include "blit/row_pipeline.h"
 #include "blit/source_pixels.h"
 #include "blit/transfer_colors.h"
-#include "drawing/devices.h"
+#include "drawing/ports/devices.h"
 
 namespace lumenfold {
 namespace {

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "blit/transfer_colors.h"
-#include "drawing/devices.h"
-#include "drawing/rectangles.h"
+#include "drawing/geometry/rectangles.h"
+#include "drawing/ports/devices.h"
 
 namespace lumenfold {
 namespace {

@@ -5,12 +5,12 @@
 #include <algorithm>
 #include <bit>
 
-#include "drawing/devices.h"
-#include "drawing/drawing_state.h"
-#include "drawing/mapping.h"
-#include "drawing/ports.h"
-#include "drawing/rectangles.h"
-#include "drawing/screen_access.h"
+#include "drawing/geometry/mapping.h"
+#include "drawing/geometry/rectangles.h"
+#include "drawing/ports/devices.h"
+#include "drawing/ports/drawing_state.h"
+#include "drawing/ports/ports.h"
+#include "drawing/screen/screen_access.h"
 
 namespace lumenfold {
 

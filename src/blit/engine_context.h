@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "blit/pixel_rows.h"
-#include "drawing/region_scan.h"
+#include "drawing/geometry/region_scan.h"
 
 namespace lumenfold {
 

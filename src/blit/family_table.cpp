@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "drawing/drawing_state.h"
+#include "drawing/ports/drawing_state.h"
 
 namespace lumenfold {
 namespace {

@@ -7,7 +7,7 @@
 #include "blit/pixel_values.h"
 #include "blit/shapes.h"
 #include "blit/transfer_colors.h"
-#include "drawing/ports.h"
+#include "drawing/ports/ports.h"
 
 namespace lumenfold {
 namespace {

@@ -4,8 +4,8 @@
 
 #include "blit/pattern_fills.h"
 #include "blit/shapes.h"
-#include "drawing/ports.h"
-#include "drawing/shape_edges.h"
+#include "drawing/ports/ports.h"
+#include "drawing/shapes/shape_edges.h"
 
 namespace lumenfold {
 namespace {

@@ -7,9 +7,9 @@
 
 #include "blit/pattern_fills.h"
 #include "blit/shapes.h"
-#include "drawing/ports.h"
-#include "drawing/rectangles.h"
-#include "drawing/shape_edges.h"
+#include "drawing/geometry/rectangles.h"
+#include "drawing/ports/ports.h"
+#include "drawing/shapes/shape_edges.h"
 
 namespace lumenfold {
 namespace {

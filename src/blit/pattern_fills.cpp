@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "blit/shapes.h"
-#include "drawing/rectangles.h"
-#include "drawing/window_pixels.h"
+#include "drawing/geometry/rectangles.h"
+#include "drawing/screen/window_pixels.h"
 
 namespace lumenfold {
 namespace {

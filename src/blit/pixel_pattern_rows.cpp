@@ -9,9 +9,9 @@
 #include "blit/fill_patterns.h"
 #include "blit/transfer_colors.h"
 #include "blit/transfer_core.h"
-#include "drawing/colors.h"
-#include "drawing/pixel_maps.h"
-#include "drawing/rectangles.h"
+#include "drawing/colors/colors.h"
+#include "drawing/geometry/rectangles.h"
+#include "drawing/ports/pixel_maps.h"
 #include "frame/memory.h"
 
 namespace lumenfold {

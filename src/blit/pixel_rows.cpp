@@ -6,7 +6,7 @@
 #include <cwchar>
 
 #include "blit/engine_context.h"
-#include "drawing/window_pixels.h"
+#include "drawing/screen/window_pixels.h"
 
 namespace lumenfold {
 namespace {

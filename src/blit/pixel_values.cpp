@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "drawing/colors.h"
+#include "drawing/colors/colors.h"
 
 namespace lumenfold {
 namespace {

@@ -4,9 +4,9 @@
 
 #include "blit/pattern_fills.h"
 #include "blit/shapes.h"
-#include "drawing/polygons.h"
-#include "drawing/ports.h"
-#include "drawing/shape_edges.h"
+#include "drawing/geometry/polygons.h"
+#include "drawing/ports/ports.h"
+#include "drawing/shapes/shape_edges.h"
 
 namespace lumenfold {
 namespace {

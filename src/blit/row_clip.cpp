@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "drawing/rectangles.h"
+#include "drawing/geometry/rectangles.h"
 
 namespace lumenfold {
 

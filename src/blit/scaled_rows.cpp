@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "drawing/rectangles.h"
+#include "drawing/geometry/rectangles.h"
 
 namespace lumenfold {
 namespace {

@@ -5,9 +5,9 @@
 #include "blit/fill_patterns.h"
 #include "blit/shapes.h"
 #include "blit/transfer_colors.h"
-#include "drawing/devices.h"
-#include "drawing/ports.h"
-#include "drawing/rectangles.h"
+#include "drawing/geometry/rectangles.h"
+#include "drawing/ports/devices.h"
+#include "drawing/ports/ports.h"
 
 namespace lumenfold {
 

@@ -8,9 +8,9 @@
 #include "blit/row_pipeline.h"
 #include "blit/scaled_rows.h"
 #include "blit/transfer_colors.h"
-#include "drawing/colors.h"
-#include "drawing/devices.h"
-#include "drawing/rectangles.h"
+#include "drawing/colors/colors.h"
+#include "drawing/geometry/rectangles.h"
+#include "drawing/ports/devices.h"
 
 namespace lumenfold {
 namespace {

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "drawing/colors.h"
-#include "drawing/devices.h"
-#include "drawing/drawing_state.h"
-#include "drawing/palettes.h"
-#include "drawing/ports.h"
+#include "drawing/colors/colors.h"
+#include "drawing/colors/palettes.h"
+#include "drawing/ports/devices.h"
+#include "drawing/ports/drawing_state.h"
+#include "drawing/ports/ports.h"
 
 namespace lumenfold {
 namespace {

@@ -7,11 +7,11 @@
 
 #include "blit/copies.h"
 #include "blit/transfer_colors.h"
-#include "drawing/colors.h"
-#include "drawing/devices.h"
-#include "drawing/mapping.h"
-#include "drawing/ports.h"
-#include "drawing/screen_access.h"
+#include "drawing/colors/colors.h"
+#include "drawing/geometry/mapping.h"
+#include "drawing/ports/devices.h"
+#include "drawing/ports/ports.h"
+#include "drawing/screen/screen_access.h"
 #include "frame/memory.h"
 
 namespace lumenfold {

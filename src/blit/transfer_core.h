@@ -3,8 +3,8 @@
 #pragma once
 
 #include "blit/engine_context.h"
-#include "drawing/devices.h"
-#include "drawing/ports.h"
+#include "drawing/ports/devices.h"
+#include "drawing/ports/ports.h"
 
 namespace lumenfold {
 

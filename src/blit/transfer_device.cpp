@@ -6,10 +6,10 @@
 
 #include "blit/transfer_colors.h"
 #include "blit/transfer_core.h"
-#include "drawing/colors.h"
-#include "drawing/devices.h"
-#include "drawing/pixel_maps.h"
-#include "drawing/ports.h"
+#include "drawing/colors/colors.h"
+#include "drawing/ports/devices.h"
+#include "drawing/ports/pixel_maps.h"
+#include "drawing/ports/ports.h"
 #include "frame/globals.h"
 
 namespace lumenfold {

@@ -5,10 +5,10 @@
 #include <vector>
 
 #include "blit/transfer_core.h"
-#include "drawing/colors.h"
-#include "drawing/devices.h"
-#include "drawing/ports.h"
-#include "drawing/rectangles.h"
+#include "drawing/colors/colors.h"
+#include "drawing/geometry/rectangles.h"
+#include "drawing/ports/devices.h"
+#include "drawing/ports/ports.h"
 #include "frame/globals.h"
 
 namespace lumenfold {

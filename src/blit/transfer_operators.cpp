@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "drawing/colors.h"
-#include "drawing/devices.h"
+#include "drawing/colors/colors.h"
+#include "drawing/ports/devices.h"
 
 namespace lumenfold {
 namespace {

@@ -8,7 +8,7 @@
 #include "frame/globals.h"
 #include "frame/operations.h"
 #include "frame/text.h"
-#include "platform/modules.h"
+#include "platform/system/modules.h"
 
 namespace lumenfold {
 namespace {

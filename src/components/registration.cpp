@@ -11,8 +11,8 @@
 #include "components/manager.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
-#include "platform/files.h"
-#include "platform/modules.h"
+#include "platform/system/files.h"
+#include "platform/system/modules.h"
 #include "storage/fork_conventions.h"
 #include "storage/resource_files.h"
 

@@ -1,13 +1,13 @@
 // Ticks, delays and dates.
 
 #include <lumenfold/os_utilities.h>
+#include <lumenfold/platform/clock.h>
 
 #include <chrono>
 #include <limits>
 
 #include "frame/operations.h"
-#include "platform/clock.h"
-#include "platform/locale.h"
+#include "platform/system/locale.h"
 
 namespace lumenfold {
 namespace {

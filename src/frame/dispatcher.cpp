@@ -103,7 +103,7 @@ Word callUnlocked(const Slot& slot, const Word* arguments, std::uint32_t) {
 /// Movie operations begin without an error, unless the selector's top bit keeps it.
 Word callMovieOperation(const Slot& slot, const Word* arguments, std::uint32_t selector) {
   std::atomic<std::int16_t>* error = hooks::movieError;
-  if (error && !(selector & 0x80000000)) *error = 0;
+  if (error && !(selector & keepMovieError)) *error = 0;
   return callLocked<false>(slot, arguments, selector);
 }
 

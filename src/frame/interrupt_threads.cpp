@@ -10,7 +10,7 @@
 #include "frame/library_lock.h"
 #include "frame/operations.h"
 #include "frame/threads.h"
-#include "platform/system.h"
+#include "platform/system/system.h"
 
 namespace lumenfold {
 namespace {

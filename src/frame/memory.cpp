@@ -12,7 +12,7 @@
 #include "frame/library_lock.h"
 #include "frame/memory_records.h"
 #include "frame/operations.h"
-#include "platform/system.h"
+#include "platform/system/system.h"
 
 #if defined(__SANITIZE_ADDRESS__)
 #include <sanitizer/asan_interface.h>

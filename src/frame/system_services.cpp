@@ -12,8 +12,8 @@
 #include "frame/hooks.h"
 #include "frame/operations.h"
 #include "frame/text.h"
-#include "platform/shell.h"
-#include "platform/system.h"
+#include "platform/system/shell.h"
+#include "platform/system/system.h"
 
 namespace lumenfold {
 namespace {

@@ -14,7 +14,7 @@
 
 #include "frame/operations.h"
 #include "frame/wide_math.h"
-#include "platform/locale.h"
+#include "platform/system/locale.h"
 
 namespace lumenfold {
 namespace {

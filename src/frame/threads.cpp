@@ -5,7 +5,7 @@
 #include <atomic>
 #include <mutex>
 
-#include "platform/system.h"
+#include "platform/system/system.h"
 
 namespace lumenfold {
 namespace {

@@ -11,7 +11,7 @@
 #include "frame/hooks.h"
 #include "frame/operations.h"
 #include "frame/worker_thread.h"
-#include "platform/system.h"
+#include "platform/system/system.h"
 
 namespace lumenfold {
 namespace {

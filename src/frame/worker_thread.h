@@ -2,6 +2,7 @@
 // interrupt level, so its library calls don't wait for the library lock.
 #pragma once
 
+#include <lumenfold/platform/clock.h>
 #include <lumenfold/types.h>
 
 #include <atomic>
@@ -10,8 +11,6 @@
 #include <memory>
 #include <mutex>
 #include <thread>
-
-#include "platform/clock.h"
 
 namespace lumenfold {
 

@@ -4,7 +4,7 @@
 
 #include "frame/memory.h"
 #include "frame/operations.h"
-#include "platform/files.h"
+#include "platform/system/files.h"
 #include "storage/fork_conventions.h"
 #include "storage/locator_record.h"
 

@@ -5,7 +5,7 @@
 #include "frame/hooks.h"
 #include "frame/operations.h"
 #include "frame/text.h"
-#include "platform/files.h"
+#include "platform/system/files.h"
 #include "storage/file_errors.h"
 #include "storage/forks.h"
 #include "storage/transfers.h"

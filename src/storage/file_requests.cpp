@@ -2,7 +2,7 @@
 // routines.
 
 #include "frame/operations.h"
-#include "platform/files.h"
+#include "platform/system/files.h"
 #include "storage/file_errors.h"
 #include "storage/file_names.h"
 #include "storage/forks.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "platform/files.h"
+#include "platform/system/files.h"
 #include "storage/file_errors.h"
 #include "storage/resource_map.h"
 

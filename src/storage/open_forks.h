@@ -12,7 +12,7 @@
 #include <utility>
 #include <vector>
 
-#include "platform/files.h"
+#include "platform/system/files.h"
 #include "storage/fork_conventions.h"
 
 namespace lumenfold {

@@ -8,7 +8,7 @@
 #include "frame/globals.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
-#include "platform/modules.h"
+#include "platform/system/modules.h"
 #include "storage/forks.h"
 #include "storage/resource_converters.h"
 

@@ -1,10 +1,9 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
+#include <lumenfold/platform/clock.h>
 
 #include <chrono>
 #include <ctime>
-
-#include "platform/clock.h"
 
 using namespace lumenfold;
 

@@ -2,15 +2,15 @@
 
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
+#include <lumenfold/platform/desktop.h>
 
 #include <cstdio>
 #include <exception>
 #include <string>
 
-#include "drawing/compressed_pictures.h"
-#include "drawing/drawing_state.h"
+#include "drawing/pictures/compressed_pictures.h"
+#include "drawing/ports/drawing_state.h"
 #include "frame/memory.h"
-#include "platform/desktop.h"
 
 using namespace lumenfold;
 

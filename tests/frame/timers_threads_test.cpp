@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
+#include <lumenfold/platform/clock.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -8,7 +9,6 @@
 #include <vector>
 
 #include "frame/timers.h"
-#include "platform/clock.h"
 
 using namespace lumenfold;
 

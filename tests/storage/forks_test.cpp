@@ -7,7 +7,7 @@
 
 #include <cerrno>
 
-#include "platform/modules.h"
+#include "platform/system/modules.h"
 #include "storage/byte_order.h"
 #include "storage/fork_conventions.h"
 #include "support/temporary_folder.h"
@@ -124,7 +124,8 @@ TEST_F(Forks, TheCompanionComesFirstAndMayBeEmpty) {
 }
 
 TEST_F(Forks, TheLibrarysOwnFileCanOnlyBeRead) {
-  const FileSpec library(platform::GetModuleFileNameA(platform::libraryModule()));
+  const FileSpec library(platform::GetModuleFileNameA(
+      platform::moduleOfAddress(reinterpret_cast<void*>(theLFMLDispatcher))));
   FileReference file = -1;
   ASSERT_EQ(OpenFileSpecResourceFork(&library, FilePermission::readWrite, &file), noError);
   EXPECT_EQ(writeAt(file, 0, "x"), fileLockedError);

@@ -6,7 +6,7 @@
 #include <cerrno>
 #include <map>
 
-#include "platform/files.h"
+#include "platform/system/files.h"
 #include "storage/resource_files.h"
 #include "support/handles.h"
 #include "support/temporary_folder.h"

@@ -2,9 +2,12 @@
 // and start it as it likes.
 
 #include <gtest/gtest.h>
-#include <lumenfold/lumenfold.h>
+#include <lumenfold/startup.h>
+
+#include <cstdlib>
 
 int main(int argc, char** argv) {
+  setenv("LUMENFOLD_DESKTOP", "memory", 1);  // no window opens, no sound is heard
   testing::InitGoogleTest(&argc, argv);
   lumenfold::LibraryInitialize(0);
   const int result = RUN_ALL_TESTS();

@@ -9,7 +9,7 @@
 #include <iterator>
 #include <string>
 
-#include "platform/files.h"
+#include "platform/system/files.h"
 
 class TemporaryFolder {
  public:

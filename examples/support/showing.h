@@ -1,0 +1,11 @@
+// How an example shows its result: on the desktop for somebody who watches, else in a file.
+#pragma once
+
+#include <string>
+
+namespace examples {
+
+/// Saves the desktop as NAME.png in the current folder and says so. Ends the program if it can't.
+void savePicture(const std::string& name);
+
+}  // namespace examples

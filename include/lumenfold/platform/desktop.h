@@ -1,0 +1,87 @@
+// The desktop from the outside: what somebody at the machine sees and does. For tests and examples;
+// the library itself calls the platform's services.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace lumenfold::platform::desktop {
+
+// ---- The screen
+
+struct Mode {
+  int width = 1024;
+  int height = 768;
+  int bitsPerPixel = 32;  // 8, 16, 24 or 32; 1, 2 and 4 exist for callers that must refuse them
+  /// Where the colours lie in a pixel; all 0: as usual at this depth (16 bits: 5, 6 and 5).
+  std::uint32_t redMask = 0, greenMask = 0, blueMask = 0;
+};
+
+/// Clears the screen. Surfaces for direct access are lost, windows stay where they are.
+void setMode(const Mode& mode);
+Mode mode();
+
+/// Colours as 0xRRGGBB, rows from the top.
+struct Image {
+  int width = 0;
+  int height = 0;
+  std::vector<std::uint32_t> pixels;
+  std::uint32_t at(int x, int y) const {
+    return pixels[static_cast<std::size_t>(y) * static_cast<std::size_t>(width) +
+                  static_cast<std::size_t>(x)];
+  }
+};
+
+/// What shows now, without or with the mouse cursor.
+Image picture(bool withCursor = false);
+
+/// The screen's memory as it is, without the padding of its rows.
+std::vector<std::uint8_t> memory();
+
+/// False when the file can't be written.
+bool savePng(const std::string& path, bool withCursor = true);
+bool savePng(const std::string& path, const Image& image);
+
+// ---- Mouse and keys
+
+void moveMouse(int x, int y);
+void pressMouse();
+void releaseMouse();
+
+/// Windows key codes: letters and digits as themselves, 13 return, 27 escape.
+void pressKey(int key);
+void releaseKey(int key);
+
+/// Runs whenever the library looks at the mouse or a key, before it gets the answer: this moves the
+/// mouse while a tracking loop runs. It must not call the library. Empty: nothing runs.
+void setInputScript(std::function<void()> script);
+
+// ---- The system around
+
+/// The ways to the screen's memory can be closed; their modules then refuse to start.
+void setDirectAccess(bool directDraw, bool dci);
+
+/// While it runs, surfaces for direct access are lost.
+void setScreenSaver(bool running);
+
+struct MessageBox {
+  std::string text, caption;
+  std::uint32_t type = 0;
+};
+/// Message boxes shown since the last call. Each was answered at once, with OK.
+std::vector<MessageBox> takeMessageBoxes();
+
+struct Printer {
+  std::string folder;  // a host path; empty: there is no printer
+  int width = 2400;    // of the page, in dots
+  int height = 3000;
+  int dotsPerInch = 300;
+  bool accepts = true;  // false: the user cancels the print dialogs
+};
+/// Pages become "Document-1.png" and so on, with the document's own name.
+void setPrinter(const Printer& printer);
+
+}  // namespace lumenfold::platform::desktop

@@ -1,0 +1,262 @@
+// Changing an offscreen world's size, format or colours. A change of pixels makes a new world,
+// which takes over the old one's drawing state and, when asked, its picture.
+
+#include <lumenfold/shapes.h>
+#include <lumenfold/transfers.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "drawing/colors/colors.h"
+#include "drawing/geometry/rectangles.h"
+#include "drawing/offscreen/offscreen_worlds.h"
+#include "drawing/ports/devices.h"
+#include "drawing/ports/pixel_formats.h"
+#include "drawing/ports/pixel_maps.h"
+#include "drawing/ports/ports.h"
+#include "frame/memory.h"
+#include "frame/operations.h"
+
+namespace lumenfold {
+namespace {
+
+struct WorldUpdate {
+  FourCharacterCode format;
+  int bits;
+  Rectangle bounds;
+  ColorLookupTable** colors;  // null: the standard ones
+  std::uint32_t flags;
+
+  bool keepsPicture() const { return flags & (worldClip | worldStretch); }
+};
+
+bool areKnownFlags(std::uint32_t flags) {
+  const std::uint32_t fit = flags & ~worldDither;
+  return fit == worldClip || fit == worldStretch || flags == 0;
+}
+
+ErrorCode planUpdate(FourCharacterCode format, const Rectangle& bounds, ColorLookupTable** colors,
+                     GraphicsDevice** device, std::uint32_t flags, WorldUpdate& plan) {
+  if (isEmpty(bounds) || !areKnownFlags(flags)) return parameterError;
+  plan = {.format = format, .bounds = bounds, .colors = colors, .flags = flags};
+  if (format == 0 && !device) {
+    device = GetDeepestDeviceInRect(&bounds);
+    if (!device) return parameterError;
+    plan.bounds = offset(bounds, -bounds.left, -bounds.top);
+    if (isEmpty(plan.bounds)) return parameterError;  // too large for that
+  }
+  if (device) {
+    const PixelMap& map = mapOf(device);
+    plan.format = map.format ? map.format : map.pixelSize;
+    plan.colors = map.colorTable;
+  }
+  if (plan.colors && (*plan.colors)->lastIndex <= 0) plan.colors = nullptr;
+  plan.bits = bitsPerPixel(plan.format);
+  return plan.bits ? noError : depthError;
+}
+
+/// What differs between a world and the plan, as the flags that the caller gets.
+std::uint32_t changesOf(const PixelMap& map, const WorldUpdate& plan) {
+  std::uint32_t changes = 0;
+  const int width = widthOf(plan.bounds), height = heightOf(plan.bounds);
+  if (width != widthOf(map.bounds) || height != heightOf(map.bounds)) {
+    if (wordRowBytes(width, plan.bits) != map.bytesPerRow()) changes |= worldRowBytesChanged;
+    changes |= plan.flags & worldClip ? worldClip : worldStretch;
+  }
+  if (plan.format != map.format) changes |= worldFormatChanged | (plan.flags & worldDither);
+  const bool indexed = plan.bits < 16;  // others have no use for the given colours
+  const std::uint32_t seed =
+      indexed && plan.colors ? (*plan.colors)->seed : standardColorSeed(plan.format);
+  if (seed != (*map.colorTable)->seed) changes |= worldColorsChanged;
+  return changes;
+}
+
+// ---- Colours only ------------------------------------------------------------------------------
+
+/// The pixels keep their values and show the new colours.
+ErrorCode changeColors(DrawingPort& world, const WorldUpdate& plan) {
+  GraphicsDevice** device = (*world.color.extras)->worldDevice;
+  ColorLookupTable** colors = worldColors(plan.format, plan.colors, globals().mainDevice);
+  if (!colors) return drawingError();
+  if (!fillInverseTable((*device)->inverseTable, colors, (*device)->resolution)) {
+    const ErrorCode error = drawingError();
+    DisposeColorTable(colors);
+    return error;
+  }
+  DisposeColorTable(std::exchange(mapOf(device).colorTable, colors));
+  (*world.color.map)->colorTable = colors;
+  const CurrentDeviceScope during(device);
+  refreshPortColors(world);
+  return noError;
+}
+
+/// The same pixels under other coordinates.
+void moveWorld(DrawingPort& world, const Rectangle& bounds) {
+  GraphicsDevice** device = (*world.color.extras)->worldDevice;
+  (*world.color.map)->bounds = mapOf(device).bounds = (*device)->rect = world.portRect = bounds;
+  SetRegionToRect(world.visibleRegion, &bounds);
+}
+
+// ---- A new world in the old one's place --------------------------------------------------------
+
+/// A client's pattern is shared, the library's own is copied.
+void copyPattern(DrawingPort& to, PatternField field, PixelPattern** pattern) {
+  if (pattern && (*pattern)->type == 0) {
+    setPatternField(to, field, (*pattern)->oneBitPattern);
+  } else {
+    setPatternField(to, field, pattern);
+  }
+}
+
+void copyDeviceState(GraphicsDevice** from, GraphicsDevice** to) {
+  std::swap((*to)->searchChain, (*from)->searchChain);
+  std::swap((*to)->complementChain, (*from)->complementChain);
+  (*to)->referenceValue = (*from)->referenceValue;
+}
+
+void copyResolution(const PixelMap& from, PixelMap& to) {
+  to.packType = from.packType;
+  to.packSize = from.packSize;
+  to.horizontalResolution = from.horizontalResolution;
+  to.verticalResolution = from.verticalResolution;
+}
+
+void copyExtras(const ColorPortExtras& from, ColorPortExtras& to) {
+  ColorPortExtras copy = from;
+  copy.worldDevice = to.worldDevice;
+  copy.ownsDevice = to.ownsDevice;
+  copy.pixelsPurgeable = to.pixelsPurgeable;
+  to = copy;
+}
+
+void copyDrawingState(const DrawingPort& from, DrawingPort& to, bool clipped) {
+  to.color.characterExtra = from.color.characterExtra;
+  to.color.penFraction = from.color.penFraction;
+  CopyRegion(from.clipRegion, to.clipRegion);
+  if (clipped) {
+    OffsetRegion(to.clipRegion, static_cast<std::int16_t>(to.portRect.left - from.portRect.left),
+                 static_cast<std::int16_t>(to.portRect.top - from.portRect.top));
+  } else {
+    MapRegionBetweenRects(to.clipRegion, &from.portRect, &to.portRect);
+  }
+  copyPattern(to, PatternField::back, from.backPixelPattern);
+  copyPattern(to, PatternField::pen, from.penPixelPattern);
+  copyPattern(to, PatternField::fill, from.fillPixelPattern);
+  to.penLocation = from.penLocation;
+  to.penSize = from.penSize;
+  to.penMode = from.penMode;
+  to.font = from.font;
+  to.face = from.face;
+  to.textMode = from.textMode;
+  to.textSize = from.textSize;
+  to.spaceExtra = from.spaceExtra;
+  to.colorBit = from.colorBit;
+  to.patternStretch = from.patternStretch;
+  to.procedures = from.procedures;
+  copyExtras(**from.color.extras, **to.color.extras);
+  GraphicsDevice** oldDevice = (*from.color.extras)->worldDevice;
+  GraphicsDevice** newDevice = (*to.color.extras)->worldDevice;
+  copyResolution(**from.color.map, **to.color.map);
+  copyResolution(mapOf(oldDevice), mapOf(newDevice));
+  copyDeviceState(oldDevice, newDevice);
+  to.foregroundColor = from.foregroundColor;
+  to.backgroundColor = from.backgroundColor;
+  const CurrentDeviceScope during(newDevice);
+  refreshPortColors(to);
+}
+
+/// Locks a map's pixels for a scope.
+class LockedPixels {
+ public:
+  explicit LockedPixels(PixelMap** map)
+      : map_(map), state_(GetOffscreenPixelsState(map)), locked_(LockOffscreenPixels(map)) {}
+  ~LockedPixels() { SetOffscreenPixelsState(map_, state_); }
+  LockedPixels(const LockedPixels&) = delete;
+  explicit operator bool() const { return locked_; }
+
+ private:
+  PixelMap** map_;
+  std::uint8_t state_;
+  bool locked_;
+};
+
+ErrorCode copyPicture(DrawingPort& from, DrawingPort& to, std::uint32_t flags) {
+  const LockedPixels source(from.color.map), destination(to.color.map);
+  if (!source || !destination) return inverseTableError;
+  Rectangle sourceRect = from.portRect, destinationRect = to.portRect;
+  if (flags & worldClip) {
+    const int width = std::min(widthOf(sourceRect), widthOf(destinationRect));
+    const int height = std::min(heightOf(sourceRect), heightOf(destinationRect));
+    for (Rectangle* each : {&sourceRect, &destinationRect}) {
+      each->right = static_cast<std::int16_t>(each->left + width);
+      each->bottom = static_cast<std::int16_t>(each->top + height);
+    }
+  }
+  const CurrentPortScope restore;
+  SetCurrentPortAndDevice(&to, nullptr);
+  const BlackOnWhiteScope keepColors(to);
+  ScanRegion** const clip = std::exchange(to.clipRegion, drawingGlobals().wideOpenRegion);
+  TransferBits(&from.bitmap, &to.bitmap, &sourceRect, &destinationRect,
+               flags & worldDither ? ditherCopy : sourceCopy, nullptr);
+  to.clipRegion = clip;
+  return noError;
+}
+
+ErrorCode remakeWorld(DrawingPort** world, const WorldUpdate& plan) {
+  DrawingPort* old = *world;
+  const bool purgeable = (*old->color.extras)->pixelsPurgeable;
+  DrawingPort* fresh = nullptr;
+  if (const ErrorCode error = makeWorld({.format = plan.format,
+                                         .bounds = plan.bounds,
+                                         .colors = plan.colors,
+                                         .flags = purgeable ? worldPixelsPurgeable : 0},
+                                        &fresh))
+    return error;
+  copyDrawingState(*old, *fresh, plan.flags & worldClip);
+  if (plan.keepsPicture()) {
+    if (const ErrorCode error = copyPicture(*old, *fresh, plan.flags)) {
+      copyDeviceState((*fresh->color.extras)->worldDevice, (*old->color.extras)->worldDevice);
+      disposeWorld(fresh);
+      return error;
+    }
+  }
+  replaceCurrentPortEverywhere(old, fresh);
+  replaceCurrentDeviceEverywhere((*old->color.extras)->worldDevice,
+                                 (*fresh->color.extras)->worldDevice);
+  disposeWorld(old);
+  *world = fresh;
+  return noError;
+}
+
+/// Errors come back sign-extended in the place of the changes.
+std::uint32_t answer(ErrorCode error, std::uint32_t changes) {
+  setDrawingError(error);
+  return error == noError ? changes : static_cast<std::uint32_t>(std::int32_t{error});
+}
+
+std::uint32_t updateOffscreenWorld(DrawingPort** world, FourCharacterCode format,
+                                   const Rectangle* bounds, ColorLookupTable** colors,
+                                   GraphicsDevice** device, std::uint32_t flags) {
+  if (!world || !isPort(*world) || !bounds || !(*world)->isOffscreenWorld())
+    return answer(parameterError, 0);
+  WorldUpdate plan{};
+  if (const ErrorCode error = planUpdate(format, *bounds, colors, device, flags, plan))
+    return answer(error, 0);
+  const PixelMap& map = **(*world)->color.map;
+  const std::uint32_t changes = changesOf(map, plan);
+  if (changes == 0 || (changes == worldColorsChanged && plan.bits < 16)) {
+    const ErrorCode error = changes ? changeColors(**world, plan) : noError;
+    if (error == noError && plan.bounds != (*(*world)->color.map)->bounds)
+      moveWorld(**world, plan.bounds);
+    return answer(error, changes);
+  }
+  return answer(remakeWorld(world, plan), changes | worldRemade);
+}
+
+constexpr Implementation operations[] = {
+    implements<UpdateOffscreenWorld, clearing<updateOffscreenWorld>>(),
+};
+const OperationList worldUpdateOperations{operations};
+
+}  // namespace
+}  // namespace lumenfold

@@ -1,0 +1,81 @@
+// The player of pictures: what it keeps between opcodes, and how each kind of opcode is carried
+// out.
+#pragma once
+
+#include <lumenfold/shapes.h>
+
+#include <utility>
+#include <vector>
+
+#include "drawing/geometry/mapping.h"
+#include "drawing/pictures/picture_reader.h"
+#include "drawing/ports/ports.h"
+
+namespace lumenfold {
+
+/// Plays a picture into a port, which is as it was when the player has gone.
+class PicturePlayer {
+ public:
+  PicturePlayer(DrawingPort& port, const Rectangle& frame, const Rectangle& destination)
+      : port_(port), frame_(frame), destination_(destination) {}
+  ~PicturePlayer();
+  PicturePlayer(const PicturePlayer&) = delete;
+
+  ErrorCode play();
+  void setFrame(const Rectangle& frame) { frame_ = frame; }
+
+ private:
+  static bool failed() { return drawingError() != noError; }
+  bool preparePort();
+  std::uint16_t readOpcode();
+  void run(std::uint16_t opcode);
+  void setPortState(std::uint16_t opcode);
+  void setColor(std::uint16_t opcode);
+  void setClip();
+  void applyClip();
+  void moveOrigin();
+  void setPattern(PatternField field, PixelPattern** pattern);
+  void readPixelPattern(PatternField field);
+  void setFont();
+  void readFontName();
+  void readVersion();
+
+  void drawLine(std::uint16_t opcode);
+  void drawRectangular(std::uint16_t opcode);
+  void drawPolygon(std::uint16_t opcode);
+  void drawRegion(std::uint16_t opcode);
+  void passText(std::uint16_t opcode);
+  void drawBits(bool hasPlaceholder, bool hasMask);
+  void drawBands(PixelMap& map, const Rectangle& from, const Rectangle& to, std::int16_t mode,
+                 ScanRegion** mask);
+  void passComment(bool hasData);
+  void passOpcode(std::uint16_t opcode);
+
+  Rectangle mapped(const Rectangle& r) const { return mapRectangle(r, frame_, destination_); }
+  PointVH mapped(PointVH p) const { return mapPoint(p, frame_, destination_); }
+  PointVH scaled(PointVH size) const {
+    ScalePoint(&size, &frame_, &destination_);
+    return size;
+  }
+  template <auto Procedure, typename... Arguments>
+  void callPort(Arguments... arguments) const {
+    procedureOf<Procedure>(port_)(arguments...);
+  }
+
+  DrawingPort& port_;
+  const DrawingPort saved_ = port_;
+  Rectangle frame_;
+  const Rectangle destination_;
+  ScanRegion** recordedClip_ = nullptr;  // the last clip region, in the picture's coordinates
+  ScanRegion** clip_ = nullptr;
+  ColorPortExtras** extras_ = nullptr;
+  bool prepared_ = false;
+
+  std::uint16_t version_ = 1;
+  Rectangle lastRect_{};
+  PointVH lineEnd_{}, textLocation_{}, ovalSize_{};
+  std::uint16_t penFraction_ = penInPixelCentre;
+  std::vector<std::pair<std::uint16_t, std::uint16_t>> fonts_;  // recorded number, number here
+};
+
+}  // namespace lumenfold

@@ -1,0 +1,142 @@
+// Windows paths outside, host paths inside.
+
+#include <dirent.h>
+#include <strings.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <filesystem>
+
+#include "platform/system/files.h"
+
+namespace lumenfold::platform {
+namespace {
+
+bool isSeparator(char character) { return character == '\\' || character == '/'; }
+
+bool isLetter(char character) {
+  return (character >= 'a' && character <= 'z') || (character >= 'A' && character <= 'Z');
+}
+
+bool exists(const std::string& path) {
+  struct stat status;
+  return ::lstat(path.c_str(), &status) == 0;
+}
+
+/// The name in a folder that differs from the wanted one in case only; of several the first in
+/// alphabetical order, so that the answer does not depend on the disk. Looking for a file's
+/// resource fork comes here for each place where it might be, so this copies nothing but what it
+/// finds.
+std::string findName(const std::string& folder, const std::string& name) {
+  std::string found;
+  DIR* names = ::opendir(folder.empty() ? "." : folder.c_str());
+  if (!names) return found;
+  while (const dirent* each = ::readdir(names)) {
+    if (::strcasecmp(each->d_name, name.c_str()) != 0) continue;
+    if (found.empty() || each->d_name < found) found = each->d_name;
+  }
+  ::closedir(names);
+  return found;
+}
+
+/// Puts a host path together name by name.
+class PathWalk {
+ public:
+  explicit PathWalk(std::string_view root) : path_(root), rootLength_(root.size()) {}
+
+  void enter(const std::string& name) {
+    if (name.empty() || name == ".") return;
+    if (name == "..") return leave();
+    const std::string folder = path_;
+    if (path_.size() > rootLength_) path_ += '/';
+    const std::size_t start = path_.size();
+    path_ += name;
+    if (!known_ || exists(path_)) return;
+    const std::string found = findName(folder, name);
+    known_ = !found.empty();
+    if (known_) path_.replace(start, std::string::npos, found);
+  }
+
+  std::string path() const { return path_.empty() ? "." : path_; }
+  bool known() const { return known_; }
+
+ private:
+  void leave() {
+    const std::size_t slash = path_.rfind('/');
+    const std::size_t start = slash == std::string::npos ? 0 : slash + 1;
+    if (path_.size() <= rootLength_ || path_.substr(start) == "..") {
+      if (rootLength_ == 0) path_ += path_.empty() ? ".." : "/..";
+    } else {
+      path_.resize(std::max(rootLength_, start > 0 ? start - 1 : 0));
+    }
+  }
+
+  std::string path_;
+  std::size_t rootLength_;
+  bool known_ = true;  // everything so far exists
+};
+
+struct Translation {
+  std::string path;
+  bool known;
+};
+
+Translation translate(std::string_view path) {
+  if (path.size() >= 2 && path[1] == ':' && isLetter(path[0])) {
+    if (path[0] != 'c' && path[0] != 'C') return {"", false};
+    path.remove_prefix(2);
+  } else if (path.starts_with("\\\\")) {
+    return {"", false};
+  }
+  if (path.empty() || path.find('\0') != path.npos) return {"", false};
+  PathWalk walk(isSeparator(path[0]) ? "/" : "");
+  while (!path.empty()) {
+    const auto end = std::find_if(path.begin(), path.end(), isSeparator);
+    const std::size_t length = end - path.begin();
+    walk.enter(std::string(path.substr(0, length)));
+    path.remove_prefix(std::min(path.size(), length + 1));
+  }
+  return {walk.path(), walk.known()};
+}
+
+}  // namespace
+
+std::string hostPath(std::string_view windowsPath) { return translate(windowsPath).path; }
+
+std::string windowsPath(std::string_view hostPath) {
+  std::string path = hostPath.starts_with('/') ? "C:" : "";
+  path += hostPath;
+  std::replace(path.begin(), path.end(), '/', '\\');
+  return path;
+}
+
+std::string GetLongPathNameA(std::string_view path) {
+  const Translation translation = translate(path);
+  if (!translation.known || !exists(translation.path)) {
+    errno = ENOENT;
+    return "";
+  }
+  std::error_code error;
+  const auto absolute = std::filesystem::absolute(translation.path, error).lexically_normal();
+  return error ? "" : windowsPath(absolute.string());
+}
+
+std::vector<std::string> FindFiles(std::string_view folder, std::string_view pattern) {
+  std::vector<std::string> names;
+  const std::string extension(pattern.substr(std::min<std::size_t>(1, pattern.size())));
+  const bool every = extension.empty() || extension == ".*";
+  std::error_code error;
+  for (std::filesystem::directory_iterator each(hostPath(folder), error), end;
+       !error && each != end; each.increment(error)) {
+    const std::string name = each->path().filename().string();
+    if (every ||
+        (name.size() >= extension.size() &&
+         ::strcasecmp(name.c_str() + name.size() - extension.size(), extension.c_str()) == 0))
+      names.push_back(name);
+  }
+  std::sort(names.begin(), names.end());
+  return names;
+}
+
+}  // namespace lumenfold::platform

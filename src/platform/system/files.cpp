@@ -1,0 +1,227 @@
+#include "platform/system/files.h"
+
+#include <fcntl.h>
+#include <stdio.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <filesystem>
+#include <mutex>
+
+namespace lumenfold::platform {
+namespace {
+
+// ---- Calls that fail on request ----------------------------------------------------------------
+
+struct FailurePlan {
+  int callsLeft = 0;  // 0: none fails
+  int error = 0;
+  bool lasting = false;
+  bool hasFailed = false;
+};
+std::mutex failureMutex;
+FailurePlan failurePlan;
+
+/// Every service asks this first. One that takes nothing from the disk works again when a lasting
+/// failure, such as a full disk, has set in.
+bool failsOnRequest(bool takesNothing = false) {
+  const std::lock_guard lock(failureMutex);
+  FailurePlan& plan = failurePlan;
+  const bool goesOn = plan.hasFailed && plan.lasting && !takesNothing;
+  if (!goesOn && (plan.callsLeft == 0 || --plan.callsLeft > 0)) return false;
+  plan.hasFailed = true;
+  errno = plan.error;
+  return true;
+}
+
+// ---- Files that this process has open ----------------------------------------------------------
+
+std::mutex openFilesMutex;
+std::vector<int> openFiles;
+
+bool isOpen(const std::string& path) {
+  struct stat wanted;
+  if (::stat(path.c_str(), &wanted) != 0) return false;
+  const std::lock_guard lock(openFilesMutex);
+  return std::any_of(openFiles.begin(), openFiles.end(), [&](int file) {
+    struct stat status;
+    return ::fstat(file, &status) == 0 && status.st_dev == wanted.st_dev &&
+           status.st_ino == wanted.st_ino;
+  });
+}
+
+/// Nobody's write permission is Windows's read-only attribute, which binds the administrator too.
+bool isWriteProtected(const std::string& path) {
+  struct stat status;
+  return ::stat(path.c_str(), &status) == 0 && (status.st_mode & 0222) == 0;
+}
+
+bool refuse(int error) {
+  errno = error;
+  return false;
+}
+
+template <typename Transfer>
+std::int64_t transferAll(std::int64_t offset, std::size_t count, Transfer&& transfer) {
+  if (failsOnRequest()) return -1;
+  std::size_t done = 0;
+  while (done < count) {
+    const ssize_t moved = transfer(done, count - done, offset + static_cast<std::int64_t>(done));
+    if (moved < 0 && errno == EINTR) continue;
+    if (moved < 0 && done == 0) return -1;
+    if (moved <= 0) break;
+    done += moved;
+  }
+  return static_cast<std::int64_t>(done);
+}
+
+}  // namespace
+
+void failFileCall(int n, int error, bool lasting) {
+  const std::lock_guard lock(failureMutex);
+  failurePlan = {n, error, lasting, false};
+}
+
+bool stopFailingFileCalls() {
+  const std::lock_guard lock(failureMutex);
+  const bool hasFailed = failurePlan.hasFailed;
+  failurePlan = {};
+  return hasFailed;
+}
+
+// ---- Open files --------------------------------------------------------------------------------
+
+FileHandle CreateFileA(std::string_view path, FileAccess access, FileCreation creation) {
+  if (failsOnRequest()) return FileHandle::none;
+  const std::string host = hostPath(path);
+  const bool writes = access == FileAccess::readWrite;
+  if (writes && isWriteProtected(host)) {
+    errno = EACCES;
+    return FileHandle::none;
+  }
+  int flags = O_CLOEXEC | O_NONBLOCK | (writes ? O_RDWR : O_RDONLY);  // a pipe must not stop us
+  if (creation != FileCreation::existing) flags |= O_CREAT;
+  if (creation == FileCreation::createNew) flags |= O_EXCL;
+  const int file = ::open(host.c_str(), flags, 0666);
+  if (file < 0) return FileHandle::none;
+  struct stat status;
+  if (::fstat(file, &status) != 0 || !S_ISREG(status.st_mode)) {
+    ::close(file);
+    errno = EACCES;
+    return FileHandle::none;
+  }
+  const std::lock_guard lock(openFilesMutex);
+  openFiles.push_back(file);
+  return FileHandle{file};
+}
+
+bool CloseHandle(FileHandle file) {
+  const std::lock_guard lock(openFilesMutex);
+  if (std::erase(openFiles, static_cast<int>(file)) == 0) return refuse(EBADF);
+  return ::close(static_cast<int>(file)) == 0;
+}
+
+std::int64_t ReadFile(FileHandle file, std::int64_t offset, void* buffer, std::size_t count) {
+  return transferAll(offset, count, [&](std::size_t done, std::size_t left, std::int64_t at) {
+    return ::pread(static_cast<int>(file), static_cast<char*>(buffer) + done, left, at);
+  });
+}
+
+std::int64_t WriteFile(FileHandle file, std::int64_t offset, const void* buffer,
+                       std::size_t count) {
+  return transferAll(offset, count, [&](std::size_t done, std::size_t left, std::int64_t at) {
+    return ::pwrite(static_cast<int>(file), static_cast<const char*>(buffer) + done, left, at);
+  });
+}
+
+std::int64_t GetFileSize(FileHandle file) {
+  struct stat status;
+  if (failsOnRequest() || ::fstat(static_cast<int>(file), &status) != 0) return -1;
+  return status.st_size;
+}
+
+bool SetEndOfFile(FileHandle file, std::int64_t size) {
+  return !failsOnRequest() && ::ftruncate(static_cast<int>(file), size) == 0;
+}
+
+bool FlushFileBuffers(FileHandle file) {
+  return !failsOnRequest() && ::fsync(static_cast<int>(file)) == 0;
+}
+
+// ---- Files by name -----------------------------------------------------------------------------
+
+std::optional<FileAttributes> GetFileAttributesExA(std::string_view path) {
+  struct statx status;
+  if (failsOnRequest() ||
+      ::statx(AT_FDCWD, hostPath(path).c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &status) != 0)
+    return std::nullopt;
+  const bool knowsBirth = status.stx_mask & STATX_BTIME;
+  return FileAttributes{S_ISDIR(status.stx_mode), (status.stx_mode & 0222) == 0,
+                        static_cast<std::int64_t>(status.stx_size),
+                        knowsBirth ? status.stx_btime.tv_sec : status.stx_mtime.tv_sec,
+                        status.stx_mtime.tv_sec};
+}
+
+bool mayRead(std::string_view path) {
+  return !failsOnRequest() && ::access(hostPath(path).c_str(), R_OK) == 0;
+}
+
+bool mayWrite(std::string_view path) {
+  if (failsOnRequest()) return false;
+  const std::string host = hostPath(path);
+  if (::access(host.c_str(), W_OK) != 0) return false;
+  return !isWriteProtected(host) || refuse(EACCES);
+}
+
+bool DeleteFileA(std::string_view path) {
+  if (failsOnRequest(true)) return false;
+  const std::string host = hostPath(path);
+  if (isWriteProtected(host)) return refuse(EACCES);
+  if (isOpen(host)) return refuse(EBUSY);
+  return ::unlink(host.c_str()) == 0;
+}
+
+bool MoveFileA(std::string_view from, std::string_view to) {
+  if (failsOnRequest()) return false;
+  const std::string host = hostPath(from);
+  const std::string newHost = hostPath(to);
+  if (isOpen(host)) return refuse(EBUSY);
+  if (::renameat2(AT_FDCWD, host.c_str(), AT_FDCWD, newHost.c_str(), RENAME_NOREPLACE) == 0)
+    return true;
+  if (errno != EINVAL) return false;
+  // A file system without that flag: a name taken in between is replaced.
+  if (::access(newHost.c_str(), F_OK) == 0) return refuse(EEXIST);
+  return ::rename(host.c_str(), newHost.c_str()) == 0;
+}
+
+bool ReplaceFileA(std::string_view replaced, std::string_view replacement) {
+  if (failsOnRequest()) return false;
+  std::error_code error;  // a link stays, what it leads to is replaced
+  const std::string host = std::filesystem::canonical(hostPath(replaced), error).string();
+  const std::string newHost = hostPath(replacement);
+  struct stat status;
+  if (::stat(host.c_str(), &status) != 0) return false;
+  if (::chmod(newHost.c_str(), status.st_mode & 07777) != 0) return false;
+  return ::rename(newHost.c_str(), host.c_str()) == 0;
+}
+
+bool CreateDirectoryA(std::string_view path) {
+  return !failsOnRequest() && ::mkdir(hostPath(path).c_str(), 0777) == 0;
+}
+
+std::optional<DiskSpace> GetDiskFreeSpaceA(char drive) {
+  struct statvfs status;
+  const std::string root = hostPath(std::string{drive, ':', '\\'});
+  if (failsOnRequest() || root.empty() || ::statvfs(root.c_str(), &status) != 0)
+    return std::nullopt;
+  constexpr std::uint32_t sector = 512;
+  const auto cluster = std::max<std::uint64_t>(status.f_frsize / sector, 1);
+  // Callers multiply clusters by sectors in 32 bits.
+  const auto free = std::min<std::uint64_t>(status.f_bavail, 0xFFFFFFFF / cluster);
+  return DiskSpace{static_cast<std::uint32_t>(cluster), sector, static_cast<std::uint32_t>(free)};
+}
+
+}  // namespace lumenfold::platform

@@ -1,0 +1,135 @@
+#include <lumenfold/platform/desktop.h>
+#include <lumenfold/platform/windows.h>
+#include <png.h>
+
+#include <utility>
+
+#include "platform/gdi/printer_job.h"
+#include "platform/gdi/screen.h"
+#include "platform/user/input_state.h"
+
+namespace lumenfold::platform {
+
+static std::vector<desktop::MessageBox>& messageBoxes() {
+  static auto& all = *new std::vector<desktop::MessageBox>;
+  return all;
+}
+
+std::int32_t MessageBoxA(HWND, const char* text, const char* caption, std::uint32_t type) {
+  const auto lock = lockGdi();
+  messageBoxes().push_back({text ? text : "", caption ? caption : "", type});
+  return IDOK;
+}
+
+namespace desktop {
+
+// ---- The screen
+
+void setMode(const Mode& mode) {
+  const auto lock = lockGdi();
+  changeMode(mode);
+}
+
+Mode mode() {
+  const auto lock = lockGdi();
+  return screen().mode;
+}
+
+static void drawCursor(Image& image, const Input& from) {
+  const CursorObject& cursor = *from.cursor;
+  const POINT corner{from.mouse.x - cursor.hotSpot.x, from.mouse.y - cursor.hotSpot.y};
+  for (int y = 0; y < cursor.height; ++y)
+    for (int x = 0; x < cursor.width; ++x) {
+      const int column = corner.x + x, row = corner.y + y;
+      if (column < 0 || column >= image.width || row < 0 || row >= image.height) continue;
+      const std::size_t byte =
+          static_cast<std::size_t>(y) * cursor.rowBytes() + static_cast<std::size_t>(x / 8);
+      const int bit = 7 - x % 8;
+      std::uint32_t& pixel = image.pixels[static_cast<std::size_t>(row * image.width + column)];
+      if (!(cursor.keep[byte] >> bit & 1)) pixel = 0;
+      if (cursor.flip[byte] >> bit & 1) pixel ^= 0xFFFFFF;
+    }
+}
+
+Image picture(bool withCursor) {
+  const auto lock = lockGdi();
+  Image image = imageOf(screen().bitmap->raster);
+  if (withCursor && input().cursor && input().cursorLevel >= 0) drawCursor(image, input());
+  return image;
+}
+
+std::vector<std::uint8_t> memory() {
+  const auto lock = lockGdi();
+  const Raster& raster = screen().bitmap->raster;
+  const int rowBytes = (raster.width * raster.layout.bits + 7) / 8;
+  std::vector<std::uint8_t> bytes;
+  for (int y = 0; y < raster.height; ++y)
+    bytes.insert(bytes.end(), raster.row(y), raster.row(y) + rowBytes);
+  return bytes;
+}
+
+bool savePng(const std::string& path, bool withCursor) {
+  return savePng(path, picture(withCursor));
+}
+
+bool savePng(const std::string& path, const Image& image) {
+  std::vector<std::uint8_t> bytes;
+  bytes.reserve(image.pixels.size() * 3);
+  for (const std::uint32_t pixel : image.pixels)
+    for (const int shift : {16, 8, 0}) bytes.push_back(static_cast<std::uint8_t>(pixel >> shift));
+  png_image png{};
+  png.version = PNG_IMAGE_VERSION;
+  png.width = static_cast<png_uint_32>(image.width);
+  png.height = static_cast<png_uint_32>(image.height);
+  png.format = PNG_FORMAT_RGB;
+  png.flags = PNG_IMAGE_FLAG_FAST;
+  return png_image_write_to_file(&png, path.c_str(), 0, bytes.data(), 0, nullptr) != 0;
+}
+
+// ---- Mouse, keys and time
+
+void moveMouse(int x, int y) {
+  const auto lock = lockGdi();
+  input().mouse = {x, y};
+}
+
+static void setKey(int key, bool down) {
+  const auto lock = lockGdi();
+  if (key >= 0 && key < 256) input().down[static_cast<std::size_t>(key)] = down;
+}
+
+void pressMouse() { setKey(VK_LBUTTON, true); }
+void releaseMouse() { setKey(VK_LBUTTON, false); }
+void pressKey(int key) { setKey(key, true); }
+void releaseKey(int key) { setKey(key, false); }
+
+void setInputScript(std::function<void()> script) {
+  const auto lock = lockGdi();
+  input().script = std::move(script);
+}
+
+// ---- The system around
+
+void setDirectAccess(bool directDraw, bool dci) {
+  const auto lock = lockGdi();
+  accessAllowed() = {directDraw, dci};
+}
+
+void setScreenSaver(bool running) {
+  const auto lock = lockGdi();
+  if (running) ++screen().accessLost;
+  screen().screenSaver = running;
+}
+
+std::vector<MessageBox> takeMessageBoxes() {
+  const auto lock = lockGdi();
+  return std::exchange(messageBoxes(), {});
+}
+
+void setPrinter(const Printer& printer) {
+  const auto lock = lockGdi();
+  platform::printer() = printer;
+}
+
+}  // namespace desktop
+}  // namespace lumenfold::platform

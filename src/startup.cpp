@@ -1,0 +1,149 @@
+// Start-up and shut-down, as two tables in their fixed order. A manager adds a row to each, and a
+// function for each to its folder's header.
+
+#include "frame/startup.h"
+
+#include <lumenfold/startup.h>
+
+#include <algorithm>
+#include <iterator>
+#include <string_view>
+
+#include "blit/engine.h"
+#include "components/manager.h"
+#include "drawing/colors/palettes.h"
+#include "drawing/icons/icons.h"
+#include "drawing/ports/drawing_state.h"
+#include "frame/capabilities.h"
+#include "frame/crash_cleanup.h"
+#include "frame/globals.h"
+#include "frame/memory.h"
+#include "frame/operations.h"
+#include "frame/threads.h"
+#include "frame/timers.h"
+#include "storage/forks.h"
+#include "storage/resource_files.h"
+
+namespace lumenfold {
+namespace {
+
+/// A row's function: answers an error or nothing.
+template <auto Start>
+ErrorCode run() {
+  if constexpr (std::is_void_v<decltype(Start())>) {
+    Start();
+    return noError;
+  } else {
+    return static_cast<ErrorCode>(Start());
+  }
+}
+
+/// What a manager's failure means for the rest.
+enum class Failure { ignored, partly, ends };
+
+struct StartStep {
+  std::string_view manager;
+  ErrorCode (*start)();
+  Failure failure = Failure::ignored;
+  std::int32_t unlessFlag = 0;  // of LibraryInitialize
+};
+
+constexpr StartStep startSteps[] = {
+    {"interrupt-level threads", run<[] {}>},  // those that registered before stay
+    {"crash clean-up", run<installCrashCleanup>},
+    {"timer and service queues", run<clearTimerAndServiceQueues>},
+    {"global block", run<startGlobalBlock>},
+    {"memory", run<startMemoryManager>},
+    {"capabilities", run<startCapabilities>},
+    {"files", run<startFileManager>},
+    {"resources", run<startResourceManager>},
+    {"components", run<startComponents>},
+    {"drawing", run<startDrawing>, Failure::ends},
+    {"bit-transfer engine", run<startTransferEngine>},
+    {"text", run<startText>},
+    {"compressed pictures", run<InstallCompressedPictureHook.enter>},
+    {"first port", run<startFirstPort>},
+    {"palettes", run<startPalettes>},
+    {"icons", run<startIcons>},
+    {"timer and service threads", run<StartTimerAndServiceThreads>},
+};
+
+/// Runs when start-up came as far as the manager, also when the manager itself failed to start or
+/// a flag kept it from starting.
+struct StopStep {
+  std::string_view manager;
+  void (*stop)();
+};
+
+constexpr StopStep stopSteps[] = {
+    {"crash clean-up", removeCrashCleanup},
+    {"timer and service threads", [] { StopTimerAndServiceThreads(); }},
+    {"first port", stopFirstPort},
+    {"palettes", stopPalettes},
+    {"icons", stopIcons},
+    {"components", stopComponentManager},
+    {"text", stopText},
+    {"bit-transfer engine", stopTransferEngine},
+    {"drawing", stopDrawing},
+    {"resources", stopResourceManager},
+    {"files", stopFileManager},
+    {"capabilities", stopCapabilities},
+    {"memory", stopMemoryManager},
+    {"timer and service queues", clearTimerAndServiceQueues},
+    {"interrupt-level threads", forgetInterruptThreads},
+};
+
+constexpr std::size_t stepOf(std::string_view manager) {
+  for (std::size_t i = 0; i < std::size(startSteps); ++i)
+    if (startSteps[i].manager == manager) return i;
+  throw "a manager stops that never starts";
+}
+static_assert(std::all_of(std::begin(stopSteps), std::end(stopSteps), [](const StopStep& step) {
+  return stepOf(step.manager) < std::size(startSteps);
+}));
+
+std::int32_t startCount = 0;
+std::size_t stepsRun = 0;
+
+void stopWhatRuns() {
+  for (const StopStep& step : stopSteps)
+    if (stepOf(step.manager) < stepsRun) step.stop();
+  stepsRun = 0;
+  startCount = 0;
+}
+
+std::int16_t libraryInitialize(std::int32_t flags) {
+  if (startCount > 0) {
+    ++startCount;
+    return 0;
+  }
+  stopWhatRuns();  // an earlier start that only partly worked
+  drawThroughGdiOnly = (flags & startWithoutDirectScreenAccess) != 0;
+  bool partly = false;
+  for (const StartStep& step : startSteps) {
+    ++stepsRun;
+    if (flags & step.unlessFlag) continue;
+    const ErrorCode error = step.start();
+    if (error == noError || step.failure == Failure::ignored) continue;
+    if (step.failure == Failure::ends) return error;
+    partly = true;
+  }
+  if (partly) return 1;
+  startCount = 1;
+  return 0;
+}
+
+std::int32_t libraryTerminate() {
+  if (startCount > 1) return --startCount;
+  stopWhatRuns();
+  return 0;
+}
+
+constexpr Implementation operations[] = {
+    implements<LibraryInitialize, libraryInitialize>(),
+    implements<LibraryTerminate, libraryTerminate>(),
+};
+const OperationList startupOperations{operations};
+
+}  // namespace
+}  // namespace lumenfold
