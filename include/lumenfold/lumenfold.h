@@ -27,6 +27,11 @@
 #include <lumenfold/files.h>
 #include <lumenfold/resources.h>
 
+// Movies
+#include <lumenfold/atom_containers.h>
+#include <lumenfold/preferences.h>
+#include <lumenfold/sample_descriptions.h>
+
 // Drawing and the screen
 #include <lumenfold/colors.h>
 #include <lumenfold/cursors.h>
