@@ -52,3 +52,7 @@
 #include <lumenfold/text_drawing.h>
 #include <lumenfold/transfers.h>
 #include <lumenfold/windows.h>
+
+// Movies
+#include <lumenfold/movie_types.h>
+#include <lumenfold/time_bases.h>

@@ -30,6 +30,9 @@ TimerQueue timers;
 
 std::mutex serviceMutex;
 ServiceTask* firstService = nullptr;
+const ServiceTask* runningService = nullptr;  // its procedure runs now
+std::thread::id servingThread;                // on this thread
+std::condition_variable serviceEnded;
 
 WorkerThread timerThread, serviceThread;
 
@@ -154,10 +157,14 @@ bool hasServiceTasks() {
   return firstService != nullptr;
 }
 
+/// Ends the run of the task before, and begins that of the next one.
 ServiceTask* takeServiceTask() {
   const std::lock_guard lock(serviceMutex);
   ServiceTask* task = firstService;
   if (task) firstService = task->link;
+  runningService = task;
+  servingThread = std::this_thread::get_id();
+  serviceEnded.notify_all();
   return task;
 }
 
@@ -233,6 +240,15 @@ void finishTimerTask(TimerTask* task) {
 std::int16_t dequeueServiceThreadTask(ServiceTask* task) {
   const std::lock_guard lock(serviceMutex);
   return task && unlink(firstService, task) ? 0 : -1;
+}
+
+void finishServiceTask(ServiceTask* task) {
+  if (!task) return;
+  std::unique_lock lock(serviceMutex);
+  serviceEnded.wait(lock, [task] {
+    unlink(firstService, task);  // again and again: its procedure may queue it
+    return runningService != task || servingThread == std::this_thread::get_id();
+  });
 }
 
 void clearTimerAndServiceQueues() {

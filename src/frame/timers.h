@@ -13,6 +13,10 @@ void finishTimerTask(TimerTask* task);
 /// Takes a task out that has not run yet; 0, or -1 when the service thread has it already.
 std::int16_t dequeueServiceThreadTask(ServiceTask* task);
 
+/// finishTimerTask for a service task: takes it out, and waits until no other thread is inside its
+/// procedure.
+void finishServiceTask(ServiceTask* task);
+
 /// Both queues forget their tasks, whose records may be gone.
 void clearTimerAndServiceQueues();
 

@@ -1,0 +1,62 @@
+// The movie layer's own state: its clients, the table of all movies, and the error channels.
+#pragma once
+
+#include <lumenfold/files.h>
+#include <lumenfold/os_utilities.h>
+#include <lumenfold/time_bases.h>
+
+#include <atomic>
+#include <memory>
+#include <vector>
+
+namespace lumenfold {
+
+struct MovieFileEntry;
+struct CallbackRecord;
+
+struct MovieClient {
+  std::uint32_t process = 0;
+  std::int32_t useCount = 1;
+  std::atomic<bool> tornDown = false;
+  std::uint16_t nextMovie = 0;  // where TaskMovies goes on
+  std::vector<std::shared_ptr<MovieFileEntry>> openFiles;
+  Handle accessKeys = nullptr;
+
+  // Threads at interrupt level report errors too.
+  std::atomic<ErrorCode> stickyError = 0;
+  std::atomic<void (*)(ErrorCode, Word)> errorProcedure = nullptr;
+  std::atomic<Word> errorReference = 0;
+
+  // Under the time lock (movie/time/time_records.h).
+  std::vector<CallbackRecord*> deferredCallbacks;
+  std::vector<DeferredTask*> deferredTasks;
+  ServiceTask serviceTask = {};
+};
+
+struct MovieTableEntry {
+  std::uint32_t process;
+  Movie movie;
+};
+
+/// Used under the library lock.
+struct MovieGlobals {
+  std::vector<std::unique_ptr<MovieClient>> clients;
+  std::vector<MovieTableEntry> movies;  // in the order of their making
+  std::uint32_t version = 0;
+  FileSpec libraryFile = {};
+};
+
+ErrorCode startMovieLayer();
+void stopMovieLayer();
+
+/// Null before the layer has started and after it has stopped.
+MovieGlobals* movieGlobals();
+/// That of the calling process, or null.
+MovieClient* currentMovieClient();
+
+/// MovieErrorSet: answers the first error since the word was cleared.
+ErrorCode reportMovieError(ErrorCode error);
+/// The calling thread's error word, for an operation that tries again and must take a report back.
+ErrorCode& movieErrorWord();
+
+}  // namespace lumenfold
