@@ -32,6 +32,12 @@
 #include <lumenfold/preferences.h>
 #include <lumenfold/sample_descriptions.h>
 
+// Media and data handlers
+#include <lumenfold/data_handlers.h>
+#include <lumenfold/derived_media.h>
+#include <lumenfold/media_handlers.h>
+#include <lumenfold/media_samples.h>
+
 // Drawing and the screen
 #include <lumenfold/colors.h>
 #include <lumenfold/cursors.h>
