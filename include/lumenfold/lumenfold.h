@@ -37,6 +37,15 @@
 #include <lumenfold/derived_media.h>
 #include <lumenfold/media_handlers.h>
 #include <lumenfold/media_samples.h>
+// Compressed images
+#include <lumenfold/codec_search.h>
+#include <lumenfold/color_index_tables.h>
+#include <lumenfold/image_codecs.h>
+#include <lumenfold/image_descriptions.h>
+#include <lumenfold/image_sequences.h>
+#include <lumenfold/image_transcoders.h>
+#include <lumenfold/image_types.h>
+#include <lumenfold/still_images.h>
 
 // Drawing and the screen
 #include <lumenfold/colors.h>

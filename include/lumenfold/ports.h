@@ -8,6 +8,7 @@ namespace lumenfold {
 
 struct ColorPalette;
 struct Polygon;
+struct TransformMatrix;
 
 struct FontInfo {
   std::int16_t ascent, descent, widest, leading;
@@ -38,7 +39,10 @@ struct DrawingProcRecord {
 struct ColorDrawingProcRecord : DrawingProcRecord {
   void (*pictureOpcode)(Rectangle* frame, const Rectangle* destination, std::uint16_t opcode,
                         std::uint16_t version);
-  void* compressedImage;
+  ErrorCode (*compressedImage)(const BitmapRecord* image, const Rectangle* source,
+                               const TransformMatrix*, std::int16_t mode, ScanRegion** mask,
+                               const BitmapRecord* matte, const Rectangle* matteRect,
+                               std::int16_t flags);
   void* reserved[5];
 };
 
