@@ -175,18 +175,24 @@ inline constexpr ErrorCode codecAbortedError = -8978;
 inline constexpr ErrorCode sequenceAbortedError = -8979;
 
 // Sound
+inline constexpr ErrorCode soundStoppedError = -27;
 inline constexpr ErrorCode noSoundHardwareError = -201;
 inline constexpr ErrorCode soundQueueFullError = -203;
 inline constexpr ErrorCode badSoundResourceError = -204;
 inline constexpr ErrorCode badSoundChannelError = -205;
 inline constexpr ErrorCode badSoundFormatError = -206;
 inline constexpr ErrorCode soundBufferTooSmallError = -207;
+inline constexpr ErrorCode incompleteSoundFileError = -208;
 inline constexpr ErrorCode soundChannelBusyError = -209;
+inline constexpr ErrorCode noSoundInputDeviceError = -221;
+inline constexpr ErrorCode noRecordingBufferError = -222;
 inline constexpr ErrorCode unplayableFormatError = -223;
 inline constexpr ErrorCode badSampleRateError = -225;
 inline constexpr ErrorCode badSampleSizeError = -226;
 inline constexpr ErrorCode soundDeviceBusyError = -227;
+inline constexpr ErrorCode badSoundInputDeviceError = -229;
 inline constexpr ErrorCode notAtInterruptLevelError = -624;
+inline constexpr ErrorCode noSoundOutputDeviceError = -1856;
 
 // Toolbox and controllers
 inline constexpr ErrorCode noScrapDataError = -102;

@@ -46,6 +46,13 @@
 #include <lumenfold/image_transcoders.h>
 #include <lumenfold/image_types.h>
 #include <lumenfold/still_images.h>
+// Sound
+#include <lumenfold/sound_channels.h>
+#include <lumenfold/sound_components.h>
+#include <lumenfold/sound_converter.h>
+#include <lumenfold/sound_files.h>
+#include <lumenfold/sound_input.h>
+#include <lumenfold/sound_output.h>
 
 // Drawing and the screen
 #include <lumenfold/colors.h>

@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <future>
 #include <system_error>
 
 #include "frame/threads.h"
@@ -46,16 +47,22 @@ ErrorCode WorkerThread::start(Work work) {
   const std::lock_guard lock(mutex_);
   if (direction_) return 0;
   const auto direction = std::make_shared<Direction>();
+  std::promise<void> follows;
+  const std::future<void> following = follows.get_future();
   try {
-    thread_ = std::thread([direction, work = std::move(work)] {
-      RegisterInterruptThread(currentThreadId(), nullptr);
-      work(*direction);
-      UnregisterInterruptThread(currentThreadId());
-      direction->end();
-    });
+    thread_ =
+        std::thread([direction, work = std::move(work), follows = std::move(follows)]() mutable {
+          const platform::ClockFollower follower(direction->wake_);
+          follows.set_value();
+          RegisterInterruptThread(currentThreadId(), nullptr);
+          work(*direction);
+          UnregisterInterruptThread(currentThreadId());
+          direction->end();
+        });
   } catch (const std::system_error&) {
     return -1;
   }
+  following.wait();  // from here on a stopped clock waits for the thread
   direction_ = direction;
   const std::lock_guard running(runningMutex);
   nextRunning_ = firstRunning;

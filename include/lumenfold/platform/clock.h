@@ -1,5 +1,8 @@
 // The clock behind ticks, timers and delays. It runs with the machine's, until a test stops it and
-// puts it forward by hand.
+// lets time pass by hand:
+//
+//   const StoppedClock stopped;
+//   letTimePass(500);  // returns at once; timers have fired and sound has played as in real time
 #pragma once
 
 #include <condition_variable>
@@ -14,7 +17,7 @@ inline std::uint64_t clockMilliseconds() { return clockMicroseconds() / 1000; }
 /// The same clock as 32-bit milliseconds, which wrap after 49 days: compare differences.
 inline std::uint32_t timeGetTime() { return static_cast<std::uint32_t>(clockMilliseconds()); }
 
-/// Lets the time pass. On a stopped clock the sleeper itself puts it forward, so nobody waits.
+/// Lets the time pass. On a stopped clock the sleeper itself does that, so nobody waits.
 void sleepOnClock(std::uint32_t milliseconds);
 
 /// What one thread waits for and others signal. A signal stays until one wait takes it.
@@ -31,17 +34,39 @@ class WakeEvent {
   bool wait(std::uint32_t milliseconds = forever);
 
  private:
-  friend void putClockForward(std::uint32_t);
+  friend class ClockFollower;
+  friend struct WakeEvents;
 
-  std::mutex mutex_;
+  // One mutex guards all events.
   std::condition_variable changed_;
   bool signalled_ = false;
+  bool followed_ = false;
+  std::uint64_t waitsUntil_ = 0;  // 0 while nobody waits
   WakeEvent* next_;
   WakeEvent* previous_ = nullptr;
 };
 
-/// Wakes those whose time has come; works on a running clock too.
+/// Says for a scope that the calling thread is at work whenever it does not wait for this event.
+class ClockFollower {
+ public:
+  explicit ClockFollower(WakeEvent&);
+  ~ClockFollower();
+  ClockFollower(const ClockFollower&) = delete;
+
+ private:
+  WakeEvent& event_;
+};
+
+/// One jump. Wakes those whose time has come and does not wait for them; works on a running clock.
 void putClockForward(std::uint32_t milliseconds);
+
+/// Puts a stopped clock forward from one follower's time to the next, and lets each finish its work
+/// before the clock moves again: however busy the machine is, nobody is late. The library's own
+/// threads are followers, so with 0 it just waits until they all rest. Call it without a lock that
+/// they need.
+void letTimePass(std::uint32_t milliseconds);
+
+bool clockIsStopped();
 
 /// Stops the clock for a scope.
 class StoppedClock {

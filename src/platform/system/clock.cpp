@@ -1,8 +1,10 @@
 #include <lumenfold/platform/clock.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <thread>
+#include <utility>
 
 namespace lumenfold::platform {
 namespace {
@@ -19,23 +21,51 @@ constexpr std::uint64_t running = 0;
 constinit std::atomic<std::uint64_t> stoppedAt{running};
 constinit std::atomic<std::uint64_t> ahead{0};
 
+constexpr std::uint64_t never = ~std::uint64_t{0};
+
+/// A follower that is stuck holds the clock back no longer than this.
+constexpr std::chrono::seconds longestWork{10};
+
 constinit std::mutex eventsMutex;
 constinit WakeEvent* firstEvent = nullptr;
+constinit thread_local bool isFollower = false;
+
+std::condition_variable& followerRests() {
+  static auto& condition = *new std::condition_variable;  // outlives every thread
+  return condition;
+}
 
 }  // namespace
+
+/// What is done to all events at once, under their mutex.
+struct WakeEvents {
+  static void wakeThoseDue() {
+    const std::uint64_t now = clockMicroseconds();
+    for (WakeEvent* each = firstEvent; each; each = each->next_)
+      if (each->waitsUntil_ <= now || !clockIsStopped()) each->changed_.notify_all();
+  }
+
+  /// When the first follower has work: now or earlier while one is at it.
+  static std::uint64_t nextWork() {
+    std::uint64_t next = never;
+    for (const WakeEvent* each = firstEvent; each; each = each->next_)
+      if (each->followed_) next = std::min(next, each->signalled_ ? 0 : each->waitsUntil_);
+    return next;
+  }
+};
 
 std::uint64_t clockMicroseconds() {
   const std::uint64_t stopped = stoppedAt;
   return stopped != running ? stopped : machineMicroseconds() + ahead;
 }
 
+bool clockIsStopped() { return stoppedAt != running; }
+
 void sleepOnClock(std::uint32_t milliseconds) {
-  if (stoppedAt == running) {
+  if (clockIsStopped())
+    letTimePass(milliseconds);
+  else
     std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
-  } else {
-    putClockForward(milliseconds);
-    std::this_thread::yield();
-  }
 }
 
 WakeEvent::WakeEvent() {
@@ -52,34 +82,61 @@ WakeEvent::~WakeEvent() {
 }
 
 void WakeEvent::signal() {
-  const std::lock_guard lock(mutex_);
+  const std::lock_guard lock(eventsMutex);
   signalled_ = true;
   changed_.notify_all();
 }
 
 bool WakeEvent::wait(std::uint32_t milliseconds) {
-  std::unique_lock lock(mutex_);
-  const std::uint64_t end = clockMicroseconds() + std::uint64_t{milliseconds} * 1000;
-  while (!signalled_) {
-    const std::uint64_t now = clockMicroseconds();
-    if (milliseconds != forever && now >= end) return false;
-    if (milliseconds == forever || stoppedAt != running)
+  std::unique_lock lock(eventsMutex);
+  const std::uint64_t end =
+      milliseconds == forever ? never : clockMicroseconds() + std::uint64_t{milliseconds} * 1000;
+  waitsUntil_ = end;
+  if (followed_) followerRests().notify_all();
+  for (std::uint64_t now; !signalled_ && (now = clockMicroseconds()) < end;) {
+    if (end == never || clockIsStopped())
       changed_.wait(lock);
     else
       changed_.wait_for(lock, std::chrono::microseconds(end - now));
   }
-  signalled_ = false;
-  return true;
+  waitsUntil_ = 0;
+  return std::exchange(signalled_, false);
+}
+
+ClockFollower::ClockFollower(WakeEvent& event) : event_(event) {
+  const std::lock_guard lock(eventsMutex);
+  isFollower = event_.followed_ = true;
+}
+
+ClockFollower::~ClockFollower() {
+  const std::lock_guard lock(eventsMutex);
+  isFollower = event_.followed_ = false;
+  followerRests().notify_all();
 }
 
 void putClockForward(std::uint32_t milliseconds) {
-  const std::uint64_t step = std::uint64_t{milliseconds} * 1000;
-  (stoppedAt == running ? ahead : stoppedAt) += step;
   const std::lock_guard lock(eventsMutex);
-  for (WakeEvent* each = firstEvent; each; each = each->next_) {
-    const std::lock_guard waiting(each->mutex_);  // not between its look at the clock and its wait
-    each->changed_.notify_all();
+  (clockIsStopped() ? stoppedAt : ahead) += std::uint64_t{milliseconds} * 1000;
+  WakeEvents::wakeThoseDue();
+}
+
+void letTimePass(std::uint32_t milliseconds) {
+  if (isFollower) {  // it would wait for itself
+    putClockForward(milliseconds);
+    return std::this_thread::yield();
   }
+  const std::uint64_t end = clockMicroseconds() + std::uint64_t{milliseconds} * 1000;
+  std::unique_lock lock(eventsMutex);
+  const auto allRest = [] { return WakeEvents::nextWork() > clockMicroseconds(); };
+  for (;;) {
+    const bool inTime = followerRests().wait_for(lock, longestWork, allRest);
+    if (!clockIsStopped() || stoppedAt >= end) break;
+    stoppedAt = inTime ? std::min(end, WakeEvents::nextWork()) : end;
+    WakeEvents::wakeThoseDue();
+    if (!inTime) break;
+  }
+  lock.unlock();
+  std::this_thread::yield();  // the caller may be waiting for a thread that follows no clock
 }
 
 StoppedClock::StoppedClock() { stoppedAt = clockMicroseconds(); }
