@@ -76,5 +76,10 @@
 #include <lumenfold/windows.h>
 
 // Movies
+#include <lumenfold/media.h>
+#include <lumenfold/movie_clients.h>
+#include <lumenfold/movie_display.h>
 #include <lumenfold/movie_types.h>
+#include <lumenfold/movies.h>
 #include <lumenfold/time_bases.h>
+#include <lumenfold/tracks.h>

@@ -9,7 +9,7 @@ namespace lumenfold {
 
 /// Cuts what doesn't fit 64 bits.
 __extension__ using Integer128 = __int128;
-constexpr std::int64_t saturated(Integer128 value) {
+constexpr std::int64_t within64Bits(Integer128 value) {
   using Limits = std::numeric_limits<std::int64_t>;
   return static_cast<std::int64_t>(std::clamp<Integer128>(value, Limits::min(), Limits::max()));
 }
@@ -24,7 +24,7 @@ constexpr std::int64_t rescale(std::int64_t value, TimeScale from, TimeScale to)
   const Integer128 quotient = product / a;
   const Integer128 rest = product - quotient * a;
   const auto remainder = static_cast<std::uint32_t>(rest < 0 ? -rest : rest);
-  return saturated(quotient + (b > a && remainder != 0 && b / remainder > 100));
+  return within64Bits(quotient + (b > a && remainder != 0 && b / remainder > 100));
 }
 
 /// A time as operations answer it: its low word while the high one is 0 or all ones.
