@@ -27,11 +27,6 @@
 #include <lumenfold/files.h>
 #include <lumenfold/resources.h>
 
-// Movies
-#include <lumenfold/atom_containers.h>
-#include <lumenfold/preferences.h>
-#include <lumenfold/sample_descriptions.h>
-
 // Media and data handlers
 #include <lumenfold/data_handlers.h>
 #include <lumenfold/derived_media.h>
@@ -76,10 +71,21 @@
 #include <lumenfold/windows.h>
 
 // Movies
+#include <lumenfold/atom_containers.h>
 #include <lumenfold/media.h>
+#include <lumenfold/movie_atoms.h>
 #include <lumenfold/movie_clients.h>
 #include <lumenfold/movie_display.h>
+#include <lumenfold/movie_editing.h>
+#include <lumenfold/movie_exchange.h>
+#include <lumenfold/movie_files.h>
+#include <lumenfold/movie_progress.h>
+#include <lumenfold/movie_searches.h>
 #include <lumenfold/movie_types.h>
 #include <lumenfold/movies.h>
+#include <lumenfold/preferences.h>
+#include <lumenfold/sample_descriptions.h>
 #include <lumenfold/time_bases.h>
+#include <lumenfold/track_references.h>
 #include <lumenfold/tracks.h>
+#include <lumenfold/user_data.h>

@@ -1,0 +1,39 @@
+// Long operations on a movie report to its progress procedure: first after a second and a half,
+// unless they are half done by then, and then three times a second.
+#pragma once
+
+#include <lumenfold/components.h>
+#include <lumenfold/movie_types.h>
+
+namespace lumenfold {
+
+/// A ProgressProc's messages, and its operations.
+inline constexpr std::int16_t progressOpen = 0, progressUpdate = 1, progressClose = 2;
+
+inline constexpr std::uint16_t progressFlatten = 1, progressInsertTrack = 2,
+                               progressInsertMovie = 3, progressPaste = 4, progressAddTracks = 5,
+                               progressCopy = 6, progressCut = 7, progressLoadMovie = 8,
+                               progressLoadTrack = 9, progressLoadMedia = 10, progressImport = 11,
+                               progressExport = 12;
+
+/// In place of a procedure: the progress component's window, which has a Stop button.
+inline const auto standardProgressWindow = fromWord<ProgressProc>(-1);
+inline constexpr FourCharacterCode progressComponentType = "prog"_4cc;
+/// Its procedure takes the instance as its reference value.
+inline constexpr ComponentRequest<2, ProgressProc()> ProgressComponentGetProc;
+
+inline constexpr Operation<2, 410, void(Movie, ProgressProc, Word reference)> MovieSetProgressProc;
+
+// For those who do the work. Amounts are bytes of samples.
+
+/// Added to an operation: this movie is the destination, and gets the reports of copies into it.
+inline constexpr std::uint16_t progressOfDestination = 0x4000;
+inline constexpr std::int32_t totalOfMovie = -1, totalOfSelection = -2;
+/// parameterError while another operation is under way.
+inline constexpr Operation<2, 128, ErrorCode(Movie, std::uint16_t operation, std::int32_t total)>
+    MovieProgressBegin;
+/// progressStoppedError when the user wants to stop.
+inline constexpr Operation<2, 419, ErrorCode(Movie, std::int32_t amount)> MovieReportProgress;
+inline constexpr Operation<2, 130, void(Movie)> MovieProgressEnd;
+
+}  // namespace lumenfold
