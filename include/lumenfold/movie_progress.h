@@ -3,13 +3,12 @@
 #pragma once
 
 #include <lumenfold/components.h>
+#include <lumenfold/image_types.h>
 #include <lumenfold/movie_types.h>
 
 namespace lumenfold {
 
-/// A ProgressProc's messages, and its operations.
-inline constexpr std::int16_t progressOpen = 0, progressUpdate = 1, progressClose = 2;
-
+/// A ProgressProc gets the messages of image_types.h, about one of these operations.
 inline constexpr std::uint16_t progressFlatten = 1, progressInsertTrack = 2,
                                progressInsertMovie = 3, progressPaste = 4, progressAddTracks = 5,
                                progressCopy = 6, progressCut = 7, progressLoadMovie = 8,
