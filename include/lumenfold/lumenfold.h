@@ -55,7 +55,6 @@
 #include <lumenfold/devices.h>
 #include <lumenfold/display.h>
 #include <lumenfold/drawing_utilities.h>
-#include <lumenfold/events.h>
 #include <lumenfold/geometry.h>
 #include <lumenfold/icons.h>
 #include <lumenfold/offscreen.h>
@@ -68,6 +67,12 @@
 #include <lumenfold/shapes.h>
 #include <lumenfold/text_drawing.h>
 #include <lumenfold/transfers.h>
+
+// The user interface
+#include <lumenfold/application_frame.h>
+#include <lumenfold/clipboard.h>
+#include <lumenfold/events.h>
+#include <lumenfold/menus.h>
 #include <lumenfold/windows.h>
 
 // Movies

@@ -46,13 +46,6 @@ std::int32_t countedToCStringCopy(char* to, ConstCountedText source) {
   return 0;
 }
 
-/// The text of a string that may be a "pText" literal, whose length nobody has counted yet.
-std::string_view textOfLiteral(ConstCountedText text) {
-  if (text[0] != literalMarker) return textOf(text);
-  const auto* characters = reinterpret_cast<const char*>(text + 1);
-  return {characters, strnlen(characters, 255)};
-}
-
 CountedText fixCountedStringLiteral(CountedText text) {
   if (text) text[0] = static_cast<std::uint8_t>(textOfLiteral(text).size());
   return text;
@@ -220,4 +213,11 @@ constexpr Implementation operations[] = {
 const OperationList textOperations{operations};
 
 }  // namespace
+
+std::string_view textOfLiteral(ConstCountedText text) {
+  if (text[0] != literalMarker) return textOf(text);
+  const auto* characters = reinterpret_cast<const char*>(text + 1);
+  return {characters, strnlen(characters, 255)};
+}
+
 }  // namespace lumenfold

@@ -16,4 +16,7 @@ constexpr bool equalsIgnoringCase(std::string_view a, std::string_view b) {
                     [](char x, char y) { return upperCase(x) == upperCase(y); });
 }
 
+/// The text of a string that may be a "pText" literal, whose length nobody has counted yet.
+std::string_view textOfLiteral(ConstCountedText text);
+
 }  // namespace lumenfold

@@ -69,7 +69,7 @@ bool wantsUpdate(const ToolboxWindow& window, const ToolboxWindow* front) {
 
 void updateWindows() {
   const CurrentPortScope scope;
-  const ToolboxWindow* front = FrontWindow();
+  const ToolboxWindow* front = GetFrontWindow();
   findWindow([front](ToolboxWindow& each) {
     if (wantsUpdate(each, front)) {
       setThreadCurrentPort(&each);

@@ -108,7 +108,7 @@ HWND GetDesktopWindow() {
 
 HWND CreateWindowExA(std::uint32_t extendedStyle, const char* className, const char* title,
                      std::uint32_t style, std::int32_t x, std::int32_t y, std::int32_t width,
-                     std::int32_t height, HWND parent, void*, void*, void*) {
+                     std::int32_t height, HWND parent, HMENU, HINSTANCE, void*) {
   const auto lock = lockGdi();
   screen();
   WindowObject* above = style & WS_CHILD ? find<WindowObject>(parent) : &desktopWindow();

@@ -292,14 +292,14 @@ ToolboxWindow* frontWindow = nullptr;
 std::vector<const DrawingPort*> redrawn;
 ToolboxWindow* answerFrontWindow() { return frontWindow; }
 void noteInvalidRect(const Rectangle*) { redrawn.push_back(GetCurrentPort(nullptr)); }
-constexpr Implementation windowLayer[] = {implements<FrontWindow, answerFrontWindow>(),
+constexpr Implementation windowLayer[] = {implements<GetFrontWindow, answerFrontWindow>(),
                                           implements<WindowInvalidateRect, noteInvalidRect>()};
 
 /// Two windows on a desktop of 8 bits, the first one active.
 class IndexedDesktop : public testing::Test {
  protected:
   IndexedDesktop() : before_(desktop::mode()) {
-    if (!hasOperation(FrontWindow.selector)) static const OperationList operations{windowLayer};
+    if (!hasOperation(GetFrontWindow.selector)) static const OperationList operations{windowLayer};
     restart({.bitsPerPixel = 8});
     for (ToolboxWindow* each : {&front, &back}) {
       InitializeColorDrawingPort(each);

@@ -242,9 +242,9 @@ TEST_F(TextDrawing, ReachesOneBitPorts) {
 
 namespace {
 
-void* windowOfPort = nullptr;
+platform::HWND windowOfPort = nullptr;
 const DrawingPort* portWithWindow = nullptr;
-void* nativeWindow(const DrawingPort* port) {
+platform::HWND nativeWindow(const DrawingPort* port) {
   return port == portWithWindow ? windowOfPort : nullptr;
 }
 

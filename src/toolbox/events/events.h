@@ -1,0 +1,29 @@
+// What the toolbox's other folders need of events beyond the public operations.
+#pragma once
+
+#include <lumenfold/events.h>
+#include <lumenfold/platform/messages.h>
+
+namespace lumenfold {
+
+void startEventManager();
+void stopEventManager();
+
+/// The message word of a key event.
+Word translateVirtualKey(platform::WPARAM key);
+
+/// For events that no message has made. Control with alt sets all three of their bits.
+std::uint16_t currentModifierKeys();
+/// For events of messages. Control with alt sets only its own bit.
+std::uint16_t messageModifierKeys();
+
+/// The tick count at a message's time.
+std::uint32_t ticksAt(std::uint32_t messageTime);
+
+/// Queues the event with its own time, point and modifiers.
+void postTranslatedEvent(const ToolboxEvent& event);
+
+/// Takes a window's activations out of the queue: another window may soon have its address.
+void forgetEventsOf(const ToolboxWindow* window);
+
+}  // namespace lumenfold
