@@ -1,7 +1,7 @@
 // The printer: each page becomes a PNG file. It is there once it has a folder (desktop.h).
 #pragma once
 
-#include <lumenfold/platform/gdi_types.h>
+#include <lumenfold/platform/messages.h>
 
 namespace lumenfold::platform {
 
@@ -31,7 +31,6 @@ struct PRINTDLGA {
 bool PrintDlgA(PRINTDLGA* dialog);
 
 inline constexpr std::uint32_t PSD_ENABLEPAGESETUPHOOK = 0x2000;
-inline constexpr std::uint32_t WM_INITDIALOG = 0x110;
 
 struct PAGESETUPDLGA {
   std::uint32_t lStructSize = sizeof(PAGESETUPDLGA);
