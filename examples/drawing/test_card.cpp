@@ -10,6 +10,8 @@
 #include <string_view>
 #include <utility>
 
+#include "support/showing.h"
+
 using namespace lumenfold;
 
 namespace {
@@ -398,14 +400,10 @@ bool drawCard() {
 
 }  // namespace
 
-int main(int count, char** arguments) {
-  const char* const path = count > 1 ? arguments[1] : "test_card.png";
+int main() {
   platform::desktop::setMode(
       {.width = 2 * (panelWidth + margin), .height = 2 * (panelHeight + margin)});
-  if (LibraryInitialize(0) != 0) return 1;
-  const bool done = drawCard() && platform::desktop::savePng(path);
+  if (LibraryInitialize(0) != 0 || !drawCard()) return 1;
+  examples::showPicture("test_card");
   LibraryTerminate();
-  std::printf("%s %s\n",
-              done ? "drawing   the test card is in" : "The test card can't be written to", path);
-  return done ? 0 : 1;
 }

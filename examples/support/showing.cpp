@@ -1,6 +1,8 @@
 #include "support/showing.h"
 
+#include <lumenfold/platform/clock.h>
 #include <lumenfold/platform/desktop.h>
+#include <lumenfold/platform/input.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -8,7 +10,8 @@
 
 namespace examples {
 
-namespace desktop = lumenfold::platform::desktop;
+namespace platform = lumenfold::platform;
+namespace desktop = platform::desktop;
 
 void savePicture(const std::string& name) {
   const std::string path = std::filesystem::absolute(name + ".png");
@@ -17,6 +20,11 @@ void savePicture(const std::string& name) {
     std::exit(1);
   }
   std::printf("Saved %s\n", path.c_str());
+}
+
+void showPicture(const std::string& name) {
+  if (!desktop::hasDisplay()) return savePicture(name);
+  while (!desktop::closeRequested() && !platform::GetAsyncKeyState(27)) platform::sleepOnClock(10);
 }
 
 }  // namespace examples

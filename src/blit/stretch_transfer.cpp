@@ -178,7 +178,7 @@ void stretchTransfer(EngineContext& context) {
 
   StretchTables tables{};
   if (dithers) {
-    tables.source = colorsToDither(context);
+    if (context.srcMap.isIndexed()) tables.source = colorsToDither(context);
   } else if (context.translateColors) {
     buildTransferTranslation(context);
     tables.source = context.translationTable;

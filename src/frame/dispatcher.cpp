@@ -134,13 +134,16 @@ AnyRoutine getGroup3Implementation(std::int16_t index) {
   return entry ? entry() : nullptr;
 }
 
-Word doNothing(const Word*) { return 0; }
+constexpr Implementation emptyProcedure(unsigned index) {
+  return {imageCompressionGroup << 16 | index, [](const Word*) -> Word { return 0; },
+          []() -> AnyRoutine { return [] {}; }};
+}
 
 constexpr Implementation operations[] = {
     implements<GetGroup3Implementation, getGroup3Implementation>(),
-    {imageCompressionGroup << 16 | 2, doNothing},
-    {imageCompressionGroup << 16 | 34, doNothing},
-    {imageCompressionGroup << 16 | 64, doNothing},
+    emptyProcedure(2),
+    emptyProcedure(34),
+    emptyProcedure(64),
 };
 const OperationList dispatcherOperations{operations};
 

@@ -3,11 +3,11 @@
 #include <lumenfold/threads.h>
 
 #include <chrono>
-#include <cstdlib>
 #include <future>
 #include <system_error>
 
 #include "frame/threads.h"
+#include "platform/system/process.h"
 
 namespace lumenfold {
 
@@ -22,13 +22,13 @@ void WorkerThread::Direction::end() {
   ended_.notify_all();
 }
 
-bool WorkerThread::Direction::endsWithin(std::chrono::seconds time) {
+bool WorkerThread::Direction::endsWithin(std::chrono::milliseconds time) {
   std::unique_lock lock(mutex_);
   return ended_.wait_for(lock, time, [this] { return hasEnded_; });
 }
 
-/// A client may leave main without stopping the library: no thread works on while the process takes
-/// its globals down.
+/// A client may leave main without stopping the library: no thread calls its procedures while the
+/// process takes the client's globals down. One that waits for a lock of the ending thread is left.
 void WorkerThread::stopAll() {
   for (;;) {
     WorkerThread* thread;
@@ -37,13 +37,12 @@ void WorkerThread::stopAll() {
       thread = firstRunning;
     }
     if (!thread) return;
-    thread->stop();
+    thread->stopWithin(100ms);
   }
 }
 
 ErrorCode WorkerThread::start(Work work) {
-  static const int stopsAtExit = std::atexit(stopAll);
-  (void)stopsAtExit;
+  [[maybe_unused]] static const bool stopsAtExit = (platform::atProcessExit(stopAll), true);
   const std::lock_guard lock(mutex_);
   if (direction_) return 0;
   const auto direction = std::make_shared<Direction>();
@@ -75,7 +74,9 @@ void WorkerThread::wake() {
   if (direction_) direction_->wake_.signal();
 }
 
-void WorkerThread::stop() {
+void WorkerThread::stop() { stopWithin(5s); }
+
+void WorkerThread::stopWithin(std::chrono::milliseconds patience) {
   std::shared_ptr<Direction> direction;
   std::thread thread;
   {
@@ -92,7 +93,7 @@ void WorkerThread::stop() {
   }
   direction->stopping_ = true;
   direction->wake_.signal();
-  if (thread.get_id() != std::this_thread::get_id() && direction->endsWithin(5s))
+  if (thread.get_id() != std::this_thread::get_id() && direction->endsWithin(patience))
     thread.join();
   else
     thread.detach();

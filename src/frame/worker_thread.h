@@ -28,7 +28,7 @@ class WorkerThread {
    private:
     friend WorkerThread;
     void end();
-    bool endsWithin(std::chrono::seconds);
+    bool endsWithin(std::chrono::milliseconds);
 
     platform::WakeEvent wake_;
     std::atomic<bool> stopping_{false};
@@ -51,6 +51,7 @@ class WorkerThread {
 
  private:
   static void stopAll();
+  void stopWithin(std::chrono::milliseconds patience);
 
   std::mutex mutex_;
   std::thread thread_;

@@ -1,6 +1,6 @@
 // A fork's new contents are written to a file aside, which then takes the old file's place in one
 // step. Every open of the fork already has a handle of the new file by then, so that nothing can
-// fail afterwards.
+// fail afterwards. A file that can't be replaced unnoticed is written into instead.
 
 #include <algorithm>
 
@@ -102,6 +102,45 @@ bool copyBeginning(const OpenFork& open, NewFile& file) {
   return moved >= 0 && file.write(0, bytes);
 }
 
+ErrorCode overwrite(const OpenFork& open, std::span<const std::uint8_t> contents) {
+  const std::int64_t start = open.fork->place.range.start, size = std::ssize(contents);
+  const auto write = [&](std::int64_t from, std::int64_t to) {
+    return from >= to || platform::WriteFile(open.file, start + from, contents.data() + from,
+                                             static_cast<std::size_t>(to - from)) == to - from;
+  };
+  // What is longer goes first: a full disk then leaves the old contents.
+  const std::int64_t before = open.fork->length();
+  if (!write(before, size)) {
+    const ErrorCode error = lastFileError();
+    platform::SetEndOfFile(open.file, start + before);
+    return error;
+  }
+  const bool done = write(0, std::min(before, size)) &&
+                    platform::SetEndOfFile(open.file, start + size) &&
+                    platform::FlushFileBuffers(open.file);
+  return done ? noError : lastFileError();
+}
+
+ErrorCode replaceFile(const OpenFork& open, const HeldOpens& opens,
+                      std::span<const std::uint8_t> contents) {
+  const ForkPlace& place = open.fork->place;
+  NewFile file(place.path);
+  if (!file.isThere() || !copyBeginning(open, file) || !file.write(place.range.start, contents) ||
+      !file.flush())
+    return lastFileError();
+  for (const auto& each : opens.all())
+    if (!file.openAgain(each->writable ? FileAccess::readWrite : FileAccess::read))
+      return lastFileError();
+  std::vector<FileHandle> handles;
+  if (!file.replace(place.path, &handles)) return lastFileError();
+  for (std::size_t i = 0; i < handles.size(); ++i) {
+    OpenFork& each = *opens.all()[i];
+    const std::lock_guard lock(each.fork->mutex);
+    platform::CloseHandle(std::exchange(each.file, handles[i]));
+  }
+  return noError;
+}
+
 }  // namespace
 
 ErrorCode testForkWritable(FileReference reference) {
@@ -118,23 +157,14 @@ ErrorCode replaceFork(FileReference reference, std::span<const std::uint8_t> con
   }
   if (const ErrorCode error = testWritable(*open)) return error;
 
-  SharedFork& fork = *open->fork;
-  NewFile file(fork.place.path);
-  if (!file.isThere() || !copyBeginning(*open, file) ||
-      !file.write(fork.place.range.start, contents) || !file.flush())
-    return lastFileError();
-  for (const auto& each : opens.all())
-    if (!file.openAgain(each->writable ? FileAccess::readWrite : FileAccess::read))
-      return lastFileError();
-  std::vector<FileHandle> handles;
-  if (!file.replace(fork.place.path, &handles)) return lastFileError();
-
-  for (std::size_t i = 0; i < handles.size(); ++i) {
-    OpenFork& each = *opens.all()[i];
-    const std::lock_guard lock(each.fork->mutex);
-    platform::CloseHandle(std::exchange(each.file, handles[i]));
-    each.fork->setLength(static_cast<std::int64_t>(contents.size()));
-    each.position = std::min(each.position, each.fork->length());
+  const ErrorCode error = platform::isReplaceable(open->fork->place.path)
+                              ? replaceFile(*open, opens, contents)
+                              : overwrite(*open, contents);
+  if (error) return error;
+  for (const auto& each : opens.all()) {
+    const std::lock_guard lock(each->fork->mutex);
+    each->fork->setLength(std::ssize(contents));
+    each->position = std::min(each->position, each->fork->length());
   }
   return noError;
 }

@@ -54,13 +54,14 @@ std::int64_t countUpTo(int character, const void* buffer, std::int64_t count) {
   return found ? static_cast<const char*>(found) - static_cast<const char*>(buffer) + 1 : count;
 }
 
-/// A write may begin behind the fork's end, which then follows; one from the end is placed so that
-/// it ends there.
+/// A write may begin behind the fork's end, which then follows. One from the end first lengthens
+/// the fork as far as its offset and count reach, and is then placed so that it ends where that
+/// does.
 ErrorCode placeWrite(const OpenFork& open, const TransferRequest& request, std::int64_t count,
                      std::int64_t* out) {
   const std::int64_t length = lengthOf(open);
   *out = (request.positioning & 3) == fromEnd
-             ? length - count
+             ? std::max(length + request.offset, length - count)
              : target(request.positioning, request.offset, open.position, length);
   if (*out < 0) return beforeStartOfFileError;
   return *out + count > longestFork ? diskFullError : noError;

@@ -186,7 +186,8 @@ TEST(PenLines, OfOnePixelReachBothEndsWithoutGaps) {
 }
 
 TEST(PenLines, AreRectanglesWhenTheyAreStraight) {
-  for (const auto& [a, b] : {std::pair{PointVH{2, 3}, PointVH{2, 9}}, {{2, 9}, {2, 3}}}) {
+  for (const auto& ends : {std::pair{PointVH{2, 3}, PointVH{2, 9}}, {{2, 9}, {2, 3}}}) {
+    const PointVH a = ends.first, b = ends.second;
     const Draw draw = [&] {
       SetPenSize(3, 4);
       drawLine(a, b);

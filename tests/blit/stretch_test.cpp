@@ -296,6 +296,25 @@ TEST(DitheredCopies, GiveOperatorsWhatIsShown) {
   }
 }
 
+TEST(DitheredCopies, ColorizeDirectPixelsAfterTheySpread) {
+  constexpr Rectangle bounds{0, 0, 4, 20};
+  constexpr RGBTriple red{0xFFFF, 0, 0}, blue{0, 0, 0xFFFF};
+  for (const FormatCase& to : {FormatCase{8, 8}, {16, 16}}) {
+    const World world(to.format, bounds), black(32, bounds);
+    SetCurrentPortAndDevice(black.port(), nullptr);
+    PaintRectangle(&bounds);
+    for (const int mode : {sourceCopy, notSourceCopy}) {
+      SetCurrentPortAndDevice(world.port(), nullptr);
+      SetForegroundRGB(&red);
+      SetBackgroundRGB(&blue);
+      TransferBits(&black.port()->bitmap, &world.port()->bitmap, &bounds, &bounds,
+                   static_cast<std::int16_t>(mode | ditherCopy), nullptr);
+      EXPECT_EQ(world.pixels().get(7, 2), ColorToPixelValue(mode == sourceCopy ? &red : &blue))
+          << to.format << " mode " << mode;
+    }
+  }
+}
+
 TEST(DitheredCopies, ColorizeIndicesBeforeTheySpread) {
   std::mt19937 random(22);
   constexpr Rectangle bounds{0, 0, 16, 50};

@@ -61,8 +61,10 @@ Record thing(FourCharacterCode subtype, std::int32_t version = 1,
   return record;
 }
 
+constexpr FourCharacterCode codeType = "code"_4cc;
+
 Record alias(FourCharacterCode subtype, FourCharacterCode targetSubtype,
-             FourCharacterCode targetType = "code"_4cc) {
+             FourCharacterCode targetType = codeType) {
   return common(subtype).add(targetType, targetSubtype, none, none, none);
 }
 

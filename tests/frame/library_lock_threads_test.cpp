@@ -179,6 +179,10 @@ TEST(Dispatcher, AnswersGroup3OperationsAsProcedures) {
   EXPECT_EQ(GetGroup3Implementation(-1),
             reinterpret_cast<AnyRoutine>(
                 decltype(GetGroup3Implementation)::Routine(GetGroup3Implementation)));
+  for (const std::int16_t empty : {2, 34, 64}) {
+    ASSERT_NE(GetGroup3Implementation(empty), nullptr);
+    GetGroup3Implementation(empty)();
+  }
   for (const std::int16_t index : {-108, 136, -107 - 1}) {
     EXPECT_EQ(GetGroup3Implementation(index), nullptr);
   }

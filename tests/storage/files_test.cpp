@@ -121,7 +121,9 @@ TEST_F(Files, BlocksCarryNewlineModeAndWritesFromTheEnd) {
   EXPECT_EQ(block.transfer.offset, 8);
   EXPECT_STREQ(buffer, "two\r...............");
 
-  block.transfer = {buffer, 3, 0, fromEnd, 0};  // ends where the fork ends
+  block.transfer = {buffer, 3, 0, fromEnd, -5};  // within the fork: ends where it ends
+  EXPECT_EQ(WriteFileByParamBlock(&block), noError);
+  block.transfer = {buffer, 1, 0, fromEnd, 0};  // appends
   EXPECT_EQ(WriteFileByParamBlock(&block), noError);
   block.transfer = {buffer, 3, 0, fromStart, -1};
   EXPECT_EQ(WriteFileByParamBlock(&block), beforeStartOfFileError);
@@ -129,7 +131,7 @@ TEST_F(Files, BlocksCarryNewlineModeAndWritesFromTheEnd) {
   block.transfer = {buffer, 3, 0, fromStart, 15};  // beyond it: the gap is filled up
   EXPECT_EQ(WriteFileByParamBlock(&block), noError);
   EXPECT_EQ(CloseFileByParamBlock(&block), noError);
-  EXPECT_EQ(folder.read("a"), std::string("one\rtwo\rthtwo\0\0two", 18));
+  EXPECT_EQ(folder.read("a"), std::string("one\rtwo\rthtwot\0two", 18));
 }
 
 TEST_F(Files, CatalogTellsTypeLengthsAndOpenForks) {

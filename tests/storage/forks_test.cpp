@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <cerrno>
 
@@ -243,6 +245,43 @@ TEST_F(Forks, ReplacingAForkIsAllOrNothing) {
   EXPECT_EQ(replaceFork(other, bytesOf(fresh)), fileLockedError);
   CloseFileRef(file);
   CloseFileRef(other);
+}
+
+TEST_F(Forks, AreWrittenIntoWhereReplacingWouldShow) {
+  namespace fs = std::filesystem;
+  const auto saves = [&](const std::string& name) {
+    const std::string longer = emptyFork() + "fresh", shorter = emptyFork() + "x";
+    const FileReference file = openResourceFork(name.c_str());
+    for (const std::string& contents : {longer, shorter}) {
+      EXPECT_EQ(replaceFork(file, bytesOf(contents)), noError) << name;
+      EXPECT_EQ(folder.read(name + ".#Res"), contents) << name;
+    }
+    CloseFileRef(file);
+  };
+  for (const std::string name : {"linked", "foreign", "locked/a"}) {
+    folder.write(name, "data");
+    folder.write(name + ".#Res", emptyFork());
+  }
+  fs::create_hard_link(folder.host("linked.#Res"), folder.host("second name"));
+  saves("linked");
+  EXPECT_EQ(folder.read("second name"), folder.read("linked.#Res"));
+
+  // Only the administrator can give files away, and only others are kept out of a folder.
+  constexpr uid_t nobody = 65534;
+  const bool isAdministrator = geteuid() == 0;
+  if (isAdministrator) {
+    for (const char* name : {"foreign.#Res", "locked/a", "locked/a.#Res", "."})
+      ASSERT_EQ(chown(folder.host(name).c_str(), nobody, nobody), 0);
+    saves("foreign");
+    struct stat status;
+    stat(folder.host("foreign.#Res").c_str(), &status);
+    EXPECT_EQ(status.st_uid, nobody);
+  }
+  fs::permissions(folder.host("locked"), fs::perms(0555));
+  ASSERT_TRUE(!isAdministrator || seteuid(nobody) == 0);
+  saves("locked/a");
+  ASSERT_TRUE(!isAdministrator || seteuid(0) == 0);
+  fs::permissions(folder.host("locked"), fs::perms(0755));
 }
 
 TEST_F(Forks, AFileThatIsAForkIsReplacedForItsDataToo) {

@@ -24,6 +24,10 @@ struct Mode {
 void setMode(const Mode& mode);
 Mode mode();
 
+/// Whether the desktop shows in a window of the machine's own screen as soon as something is on it.
+/// Not without a display, nor with LUMENFOLD_DESKTOP=memory in the environment.
+bool hasDisplay();
+
 /// Colours as 0xRRGGBB, rows from the top.
 struct Image {
   int width = 0;
@@ -58,6 +62,10 @@ void releaseKey(int key);
 /// Runs whenever the library looks at the mouse or a key, before it gets the answer: this moves the
 /// mouse while a tracking loop runs. It must not call the library. Empty: nothing runs.
 void setInputScript(std::function<void()> script);
+
+/// What closing the desktop's window on the real screen does, and whether that has happened.
+void requestClose();
+bool closeRequested();
 
 // ---- The system around
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/host/window.h"
+
 namespace lumenfold::platform {
 namespace {
 
@@ -49,6 +51,7 @@ Screen& screen() {
   if (!only) {
     only = new Screen;
     changeMode({});
+    host::watchDesktop();
   }
   return *only;
 }
@@ -68,6 +71,7 @@ bool changeMode(const desktop::Mode& mode) {
   shown.bitmap = std::make_shared<BitmapObject>(mode.width, mode.height, layout, false);
   ++shown.arrangement;
   ++shown.accessLost;
+  ++shown.modeChanges;
   if (bits == 8) {
     // The system's own white is found before a client's: only it is black when inverted.
     shown.bitmap->colors.searchFrom(246);
@@ -77,6 +81,8 @@ bool changeMode(const desktop::Mode& mode) {
   }
   desktopWindow().frame = shown.bitmap->raster.bounds();
   paintGround(Region(shown.bitmap->raster.bounds()));
+  const std::uint8_t* const top = shown.bitmap->raster.row(0);
+  shown.blankRow.assign(top, top + mode.width * bits / 8);
   return true;
 }
 
@@ -90,14 +96,18 @@ desktop::Image imageOf(const Raster& raster) {
   desktop::Image image{raster.width, raster.height, {}};
   image.pixels.resize(static_cast<std::size_t>(raster.width) *
                       static_cast<std::size_t>(raster.height));
+  readColors(raster, 0, raster.height, image);
+  return image;
+}
+
+void readColors(const Raster& raster, int top, int bottom, desktop::Image& image) {
   const ColorCodec codec(raster);
-  for (int y = 0; y < raster.height; ++y) {
+  for (int y = top; y < bottom; ++y) {
     std::uint32_t* row =
         &image.pixels[static_cast<std::size_t>(y) * static_cast<std::size_t>(raster.width)];
     readPixels(raster, 0, y, raster.width, row);
     for (int x = 0; x < raster.width; ++x) row[x] = codec.toColor(row[x]);
   }
-  return image;
 }
 
 }  // namespace lumenfold::platform

@@ -21,6 +21,8 @@ struct Screen {
   std::shared_ptr<BitmapObject> bitmap;  // a new one with every mode
   std::uint32_t arrangement = 1;         // counts changes of mode and windows
   std::uint32_t accessLost = 0;          // counts what ends direct access
+  std::uint32_t modeChanges = 0;
+  std::vector<std::uint8_t> blankRow;  // a row with nothing but the ground
   bool screenSaver = false;
   std::array<PALETTEENTRY, 256> palette{};
   std::array<bool, 256> taken{};  // palette places that the foreground has filled
@@ -47,6 +49,8 @@ struct AccessAllowed {
 AccessAllowed& accessAllowed();
 
 desktop::Image imageOf(const Raster& raster);
+/// Some rows of it, into an image of the raster's size.
+void readColors(const Raster& raster, int top, int bottom, desktop::Image& image);
 
 inline bool isStaticColor(std::size_t index) { return index < 10 || index >= 246; }
 void setHardwareColor(std::size_t index, const PALETTEENTRY& entry);

@@ -208,6 +208,15 @@ bool ReplaceFileA(std::string_view replaced, std::string_view replacement) {
   return ::rename(newHost.c_str(), host.c_str()) == 0;
 }
 
+bool isReplaceable(std::string_view path) {
+  const std::filesystem::path host = hostPath(path);
+  struct stat status;
+  if (::stat(host.c_str(), &status) != 0) return true;  // whoever tries will learn what is wrong
+  const std::string folder = host.has_parent_path() ? host.parent_path() : ".";
+  return status.st_nlink == 1 && status.st_uid == ::geteuid() &&
+         ::faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) == 0;
+}
+
 bool CreateDirectoryA(std::string_view path) {
   return !failsOnRequest() && ::mkdir(hostPath(path).c_str(), 0777) == 0;
 }

@@ -60,6 +60,10 @@ bool MoveFileA(std::string_view from, std::string_view to);
 /// the old one keep reading what is gone.
 bool ReplaceFileA(std::string_view replaced, std::string_view replacement);
 
+/// Whether a new file can take this one's place and nobody is the wiser: its folder can be written,
+/// it has no second name, and it is this user's.
+bool isReplaceable(std::string_view path);
+
 bool CreateDirectoryA(std::string_view path);
 
 /// The names in a folder that match "*", "*.*" or "*.EXTENSION", in alphabetical order.

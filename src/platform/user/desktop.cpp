@@ -2,11 +2,13 @@
 #include <lumenfold/platform/windows.h>
 #include <png.h>
 
+#include <atomic>
 #include <utility>
 
 #include "platform/gdi/printer_job.h"
 #include "platform/gdi/screen.h"
 #include "platform/user/input_state.h"
+#include "platform/user/screen_copy.h"
 
 namespace lumenfold::platform {
 
@@ -35,26 +37,10 @@ Mode mode() {
   return screen().mode;
 }
 
-static void drawCursor(Image& image, const Input& from) {
-  const CursorObject& cursor = *from.cursor;
-  const POINT corner{from.mouse.x - cursor.hotSpot.x, from.mouse.y - cursor.hotSpot.y};
-  for (int y = 0; y < cursor.height; ++y)
-    for (int x = 0; x < cursor.width; ++x) {
-      const int column = corner.x + x, row = corner.y + y;
-      if (column < 0 || column >= image.width || row < 0 || row >= image.height) continue;
-      const std::size_t byte =
-          static_cast<std::size_t>(y) * cursor.rowBytes() + static_cast<std::size_t>(x / 8);
-      const int bit = 7 - x % 8;
-      std::uint32_t& pixel = image.pixels[static_cast<std::size_t>(row * image.width + column)];
-      if (!(cursor.keep[byte] >> bit & 1)) pixel = 0;
-      if (cursor.flip[byte] >> bit & 1) pixel ^= 0xFFFFFF;
-    }
-}
-
 Image picture(bool withCursor) {
   const auto lock = lockGdi();
   Image image = imageOf(screen().bitmap->raster);
-  if (withCursor && input().cursor && input().cursorLevel >= 0) drawCursor(image, input());
+  if (withCursor) drawCursor(image, {0, image.height});
   return image;
 }
 
@@ -107,6 +93,11 @@ void setInputScript(std::function<void()> script) {
   const auto lock = lockGdi();
   input().script = std::move(script);
 }
+
+static constinit std::atomic<bool> closeWanted{false};
+
+void requestClose() { closeWanted = true; }
+bool closeRequested() { return closeWanted; }
 
 // ---- The system around
 

@@ -1,0 +1,217 @@
+// Clients write into the screen's memory without telling anybody, so the thread looks for changes:
+// often while things move, seldom while they rest. It goes by the machine's time, not the
+// platform's clock.
+
+#include "platform/host/window.h"
+
+#include <lumenfold/platform/desktop.h>
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <cstdlib>
+#include <mutex>
+#include <string_view>
+#include <thread>
+#include <utility>
+
+#include "platform/host/keys.h"
+#include "platform/system/process.h"
+#include "platform/user/screen_copy.h"
+
+namespace lumenfold::platform::host {
+namespace {
+
+using namespace std::chrono_literals;
+using Time = std::chrono::steady_clock;
+
+constexpr auto livelyPause = 8ms, restingPause = 60ms, livelyFor = 500ms;
+
+class Window {
+ public:
+  explicit Window(const Sdl& sdl) : sdl_(sdl) {}
+  ~Window() {
+    if (window_) sdl_.DestroyWindow(window_);
+  }
+  Window(const Window&) = delete;
+
+  void show(const ScreenCopy& copy, RowRange rows) {
+    const desktop::Image& image = copy.image();
+    if (fit(image.width, image.height) || std::exchange(damaged_, false)) rows = {0, image.height};
+    SDL_Surface* const surface = window_ ? sdl_.GetWindowSurface(window_) : nullptr;
+    if (!surface) return;
+    sdl_.ShowCursor(copy.hasOwnCursor() ? SDL_DISABLE : SDL_ENABLE);
+    const SDL_Rect area{0, rows.top, std::min(image.width, surface->w),
+                        std::min(rows.bottom, surface->h) - rows.top};
+    if (area.h <= 0) return;
+    sdl_.ConvertPixels(
+        area.w, area.h, SDL_PIXELFORMAT_XRGB8888, image.pixels.data() + area.y * image.width,
+        image.width * 4, surface->format->format,
+        static_cast<char*>(surface->pixels) + area.y * surface->pitch, surface->pitch);
+    sdl_.UpdateWindowSurfaceRects(window_, &area, 1);
+  }
+
+  /// Waits for input and passes it on; false when none came.
+  bool takeInput(std::chrono::milliseconds patience) {
+    SDL_Event event;
+    if (!sdl_.WaitEventTimeout(&event, static_cast<int>(patience.count()))) return false;
+    do {
+      pass(event);
+    } while (sdl_.PollEvent(&event));
+    return true;
+  }
+
+ private:
+  /// True when the window is new or has a new size.
+  bool fit(int width, int height) {
+    if (width == width_ && height == height_) return false;
+    width_ = width;
+    height_ = height;
+    if (window_)
+      sdl_.SetWindowSize(window_, width, height);
+    else
+      window_ = sdl_.CreateWindow("Lumenfold", SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED,
+                                  width, height, 0);
+    return true;
+  }
+
+  void pass(const SDL_Event& event) {
+    switch (event.type) {
+      case SDL_MOUSEMOTION:
+        return desktop::moveMouse(event.motion.x, event.motion.y);
+      case SDL_MOUSEBUTTONDOWN:
+      case SDL_MOUSEBUTTONUP:
+        if (event.button.button != SDL_BUTTON_LEFT) return;
+        desktop::moveMouse(event.button.x, event.button.y);
+        return event.button.state == SDL_PRESSED ? desktop::pressMouse() : desktop::releaseMouse();
+      case SDL_KEYDOWN:
+      case SDL_KEYUP:
+        if (const int key = keyCodeOf(event.key.keysym.sym))
+          event.key.state == SDL_PRESSED ? desktop::pressKey(key) : desktop::releaseKey(key);
+        return;
+      case SDL_WINDOWEVENT:
+        if (event.window.event == SDL_WINDOWEVENT_CLOSE) desktop::requestClose();
+        damaged_ |= event.window.event == SDL_WINDOWEVENT_EXPOSED ||
+                    event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED;
+        return;
+    }
+  }
+
+  const Sdl& sdl_;
+  SDL_Window* window_ = nullptr;
+  int width_ = 0, height_ = 0;
+  bool damaged_ = false;
+};
+
+/// Null when there is no display that somebody could see.
+const Sdl* startVideo() {
+  const Sdl* const found = sdl();
+  if (!found) return nullptr;
+  found->SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
+  found->SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
+  found->SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
+  found->SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
+  if (!found->start(SDL_INIT_VIDEO)) return nullptr;
+  const std::string_view driver = found->GetCurrentVideoDriver();
+  if (driver != "offscreen" && driver != "dummy") return found;
+  found->stop(SDL_INIT_VIDEO);
+  return nullptr;
+}
+
+/// The thread, and what others tell it and learn from it, under the mutex.
+class Watcher {
+ public:
+  Watcher() {
+    std::thread([this] {
+      run();
+      enter(State::ended);
+    }).detach();
+  }
+
+  bool findsDisplay() {
+    std::unique_lock lock(mutex_);
+    asked_ = true;
+    changed_.notify_all();
+    changed_.wait(lock, [this] { return state_ != State::undecided; });
+    return state_ == State::showing;
+  }
+
+  /// A thread that hangs on the display doesn't keep the process.
+  void end() {
+    std::unique_lock lock(mutex_);
+    ending_ = true;
+    changed_.notify_all();
+    changed_.wait_for(lock, 500ms, [this] { return state_ == State::ended; });
+  }
+
+ private:
+  enum class State { undecided, showing, ended };
+
+  void enter(State state) {
+    const std::lock_guard lock(mutex_);
+    state_ = state;
+    changed_.notify_all();
+  }
+
+  /// Until something shows on the desktop, or `enough` holds.
+  template <typename Condition>
+  void waitForPicture(Condition enough) {
+    while (isDesktopBlank()) {
+      std::unique_lock lock(mutex_);
+      if (changed_.wait_for(lock, restingPause, [&] { return ending_ || enough(); })) return;
+    }
+  }
+
+  void run() {
+    waitForPicture([this] { return asked_; });
+    const Sdl* const video = ending_ ? nullptr : startVideo();
+    if (!video) return;
+    enter(State::showing);
+    waitForPicture([] { return false; });
+    showUntilEnd(*video);
+  }
+
+  void showUntilEnd(const Sdl& video) {
+    Window window(video);
+    ScreenCopy copy;
+    for (auto stirred = Time::now(); !ending_;) {
+      const RowRange changed = copy.refresh();
+      window.show(copy, changed);
+      const bool lively = Time::now() - stirred < livelyFor;
+      if (window.takeInput(lively ? livelyPause : restingPause) || !changed.isEmpty())
+        stirred = Time::now();
+    }
+  }
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  State state_ = State::undecided;
+  bool asked_ = false;
+  std::atomic<bool> ending_{false};
+};
+
+bool namesDisplay() {
+  for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER"})
+    if (const char* value = std::getenv(name); value && *value) return true;
+  return false;
+}
+
+/// Null where nobody can watch.
+Watcher* watcher() {
+  static Watcher* const only = []() -> Watcher* {
+    if (!isWanted() || !namesDisplay()) return nullptr;
+    atProcessExit([] { watcher()->end(); });
+    return new Watcher;
+  }();
+  return only;
+}
+
+}  // namespace
+
+void watchDesktop() { watcher(); }
+
+}  // namespace lumenfold::platform::host
+
+bool lumenfold::platform::desktop::hasDisplay() {
+  return host::watcher() && host::watcher()->findsDisplay();
+}

@@ -1,0 +1,34 @@
+#include <gtest/gtest.h>
+#include <lumenfold/lumenfold.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <thread>
+
+using namespace lumenfold;
+
+namespace {
+
+std::atomic<int> rounds{0};
+
+void allocateForEver(Word) {
+  for (;; ++rounds) DestroyHandle(AllocateHandle(100));
+}
+
+[[noreturn]] void leaveWhileATaskAllocates() {
+  LibraryTerminate();
+  LibraryInitialize(0);
+  static ServiceTask task{.procedure = allocateForEver};
+  QueueServiceThreadTask(&task);
+  while (rounds < 100) std::this_thread::yield();
+  alarm(4);  // a stall ends the process with a signal
+  std::exit(7);
+}
+
+TEST(TheProcess, MayEndWhileTheLibraryRuns) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(leaveWhileATaskAllocates(), testing::ExitedWithCode(7), "");
+}
+
+}  // namespace

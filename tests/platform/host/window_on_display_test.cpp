@@ -1,0 +1,62 @@
+// The desktop on a real X server, seen and worked from the outside.
+
+#include <gtest/gtest.h>
+#include <lumenfold/lumenfold.h>
+#include <lumenfold/platform/desktop.h>
+#include <lumenfold/platform/input.h>
+#include <signal.h>
+
+#include "support/real_display.h"
+
+using namespace lumenfold;
+namespace desktop = platform::desktop;
+
+namespace {
+
+void paintScreen(RGBTriple color, Rectangle where) {
+  DrawingPort screen;
+  InitializeColorDrawingPort(&screen);
+  SetForegroundRGB(&color);
+  PaintRectangle(&where);
+  ReleaseColorDrawingPort(&screen);
+}
+
+bool showsDesktop() { return windowScreenshot().pixels == desktop::picture(true).pixels; }
+
+TEST(HostWindow, ShowsTheDesktopAndTakesMouseAndKeys) {
+  ASSERT_TRUE(desktop::hasDisplay());
+  EXPECT_EQ(hostWindow(), "") << "nothing has been shown yet";
+  paintScreen({0xFFFF, 0x8000, 0}, {10, 20, 300, 400});
+  ASSERT_TRUE(eventually(showsDesktop));
+
+  static DrawingGlobals globals;
+  InitializeDrawingGlobals(&globals.currentPort);
+  SetCursorImage(&globals.arrow);
+  run("xdotool windowfocus --sync " + hostWindow());
+  run("xdotool mousemove --window " + hostWindow() + " 123 45 mousedown 1 keydown a");
+  EXPECT_TRUE(eventually([] { return platform::GetAsyncKeyState(platform::VK_LBUTTON); }));
+  EXPECT_TRUE(eventually([] { return platform::GetAsyncKeyState('A'); }));
+  platform::POINT mouse;
+  platform::GetCursorPos(&mouse);
+  EXPECT_EQ(std::pair(mouse.x, mouse.y), std::pair(123, 45));
+  run("xdotool mouseup 1 keyup a");
+  EXPECT_TRUE(eventually([] { return !platform::GetAsyncKeyState(platform::VK_LBUTTON); }));
+  EXPECT_TRUE(eventually(showsDesktop)) << "with the cursor";
+
+  LibraryTerminate();
+  desktop::setMode({.width = 320, .height = 200, .bitsPerPixel = 8});
+  LibraryInitialize(0);
+  paintScreen({0, 0, 0xFFFF}, {0, 0, 200, 320});
+  EXPECT_TRUE(eventually(showsDesktop)) << "in another mode";
+
+  for (const int signal : {SIGINT, SIGTERM}) {
+    struct sigaction action;
+    sigaction(signal, nullptr, &action);
+    EXPECT_TRUE(action.sa_handler == SIG_DFL || action.sa_handler == SIG_IGN);
+  }
+  EXPECT_FALSE(desktop::closeRequested());
+  closeHostWindow();
+  EXPECT_TRUE(eventually(desktop::closeRequested));
+}
+
+}  // namespace
