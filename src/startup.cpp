@@ -21,6 +21,7 @@
 #include "frame/operations.h"
 #include "frame/threads.h"
 #include "frame/timers.h"
+#include "movie/core/clients.h"
 #include "storage/forks.h"
 #include "storage/resource_files.h"
 
@@ -57,6 +58,7 @@ constexpr StartStep startSteps[] = {
     {"capabilities", run<startCapabilities>},
     {"files", run<startFileManager>},
     {"resources", run<startResourceManager>},
+    {"movies", run<startMovieLayer>},
     {"components", run<startComponents>},
     {"drawing", run<startDrawing>, Failure::ends},
     {"bit-transfer engine", run<startTransferEngine>},
@@ -79,6 +81,7 @@ constexpr StopStep stopSteps[] = {
     {"crash clean-up", removeCrashCleanup},
     {"timer and service threads", [] { StopTimerAndServiceThreads(); }},
     {"first port", stopFirstPort},
+    {"movies", stopMovieLayer},
     {"palettes", stopPalettes},
     {"icons", stopIcons},
     {"components", stopComponentManager},

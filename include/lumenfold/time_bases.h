@@ -5,12 +5,14 @@
 //   TimeCallbackSchedule(alarm, ring, 0, whenGoingForward, 3, 1);  // at 3 seconds
 //   TimeBaseSetRate(base, fixedOne);                               // TaskMovies will call ring
 //
-// Threads at interrupt level may use all of it. A time scale of 0 means the time base's own, which
-// is that of its clock.
+// Threads at interrupt level may use all of it, except what opens or closes a clock. A time scale of
+// 0 means the time base's own, which is that of its clock.
 #pragma once
 
 #include <lumenfold/components.h>
 #include <lumenfold/movie_types.h>
+
+#include <atomic>
 
 namespace lumenfold {
 
@@ -133,7 +135,7 @@ inline constexpr std::uint32_t noticeRateChanges = 1, noticeTimeChanges = 2,
                                noticeStartStopChanges = 4;
 
 struct TimeCallbackHeader {
-  std::uint32_t notices = 0;  // the clock's; changed only while it answers ClockSchedule
+  std::atomic<std::uint32_t> notices = 0;  // the clock sets them
   void* reserved = nullptr;
   TimeCallback callback = nullptr;  // these two are filled in by the time base
   TimeCallback clockRecord = nullptr;

@@ -40,11 +40,20 @@ constexpr ConstantOperations constants[] = {
     {0x28, 10, 15},
     {0x28, 17, 22},
     {0x28, 38, 38},
-    {0x02, 233, 233},  // movies
-    {0x02, 356, 357, always<-2020>},
+    // Movies
+    {0x02, 233, 233},
     {0x02, 361, 362},
     {0x02, 422, 423},
-    {0x02, 485, 485},
+    {0x02, 485, 486},
+    {0x02, 545, 545},
+    {0x02, 549, 549},
+    {0x02, 661, 661},
+    {0x02, 664, 664},
+    {0x02, 679, 679},
+    {0x02, 682, 682},
+    {0x02, 723, 723},
+    {0x02, 356, 357, always<-2020>},
+    {0x02, 644, 645, always<-50>},
     // Halves of a number
     {0x29, 10, 10,
      [](const Word* arguments) -> Word { return static_cast<std::int32_t>(arguments[0]) >> 16; }},
@@ -57,10 +66,15 @@ constexpr ConstantOperations constants[] = {
      }},
 };
 
+/// Runs of movie operations that answer -1.
+constexpr std::pair<unsigned, unsigned> refusedMovieOperations[] = {{0, 0}, {194, 195}, {328, 328}, {474, 476}, {487, 488}, {502, 502}, {514, 514}, {542, 543}, {547, 548}, {550, 550}, {552, 553}, {590, 610}, {612, 616}, {618, 626}, {629, 633}, {637, 637}, {651, 660}, {662, 663}, {665, 668}, {672, 678}, {680, 681}, {683, 689}, {696, 700}, {705, 705}, {712, 712},};
+
 std::vector<Implementation> eachConstant() {
   std::vector<Implementation> all;
   for (const auto& [group, first, last, call] : constants)
     for (unsigned index = first; index <= last; ++index) all.push_back({group << 16 | index, call});
+  for (const auto& [first, last] : refusedMovieOperations)
+    for (unsigned index = first; index <= last; ++index) all.push_back({0x02 << 16 | index, always<-1>});
   return all;
 }
 const OperationList constantOperations{eachConstant()};

@@ -100,11 +100,17 @@ Word callUnlocked(const Slot& slot, const Word* arguments, std::uint32_t) {
   return slot.routine(arguments);
 }
 
-/// Movie operations begin without an error, unless the selector's top bit keeps it.
+/// Movie operations begin without an error, unless the selector's top bit keeps it. The word is
+/// cleared under the lock: until then it may be that of another thread's call.
 Word callMovieOperation(const Slot& slot, const Word* arguments, std::uint32_t selector) {
-  std::atomic<std::int16_t>* error = hooks::movieError;
-  if (error && !(selector & keepMovieError)) *error = 0;
-  return callLocked<false>(slot, arguments, selector);
+  if (selector & keepMovieError) return callLocked<false>(slot, arguments, selector);
+  constexpr Slot clearing{[](const Word* call) {
+                            if (const auto errorWord = hooks::movieError.load()) errorWord() = 0;
+                            return fromWord<const Slot*>(call[0])->routine(fromWord<const Word*>(call[1]));
+                          },
+                          nullptr};
+  const Word call[] = {toWord(&slot), toWord(arguments)};
+  return callLocked<false>(clearing, call, selector);
 }
 
 decltype(Slot::wrapper) wrapperFor(std::uint32_t selector) {

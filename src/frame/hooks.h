@@ -10,9 +10,9 @@
 
 namespace lumenfold::hooks {
 
-/// The Movie Toolbox's error word, cleared before its operations. Interrupt-level threads call them
-/// too, without the library lock.
-inline std::atomic<std::atomic<std::int16_t>*> movieError{nullptr};
+/// The calling thread's movie error word, which is cleared before a movie operation. Interrupt-level
+/// threads ask too, without the library lock.
+inline std::atomic<ErrorCode& (*)()> movieError{nullptr};
 
 /// Ends direct screen access that an exception left open.
 inline void (*endScreenAccess)() = nullptr;

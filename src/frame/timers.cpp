@@ -237,6 +237,11 @@ void finishTimerTask(TimerTask* task) {
   timers.finishing.erase(std::ranges::find(timers.finishing, task));
 }
 
+bool isTimerTaskArmed(const TimerTask* task) {
+  const std::lock_guard lock(timers.mutex);
+  return task->flags & timerTaskArmed;
+}
+
 std::int16_t dequeueServiceThreadTask(ServiceTask* task) {
   const std::lock_guard lock(serviceMutex);
   return task && unlink(firstService, task) ? 0 : -1;

@@ -10,6 +10,9 @@ namespace lumenfold {
 /// takes.
 void finishTimerTask(TimerTask* task);
 
+/// For its own procedure: whether another thread has primed it again meanwhile.
+bool isTimerTaskArmed(const TimerTask* task);
+
 /// Takes a task out that has not run yet; 0, or -1 when the service thread has it already.
 std::int16_t dequeueServiceThreadTask(ServiceTask* task);
 

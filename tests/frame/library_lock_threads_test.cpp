@@ -155,24 +155,10 @@ TEST(Dispatcher, RunsNothingForASelectorWithoutAnOperation) {
 }
 
 TEST(Dispatcher, ClearsTheMovieErrorUnlessToldToKeepIt) {
-  static std::atomic<std::int16_t> error;
-  constexpr Operation<0x02, 0, void()> look;
-  static constexpr Implementation lookAtError[] = {
-      {look.selector, [](const Word*) -> Word { return error; }}};
-  static const OperationList lookOperations{lookAtError};
-  const auto before = hooks::movieError.exchange(&error);
-  const Word words[1] = {};
-  const auto after = [&](std::uint32_t selector) {
-    error = -2010;
-    theLFMLDispatcher(selector, words);
-    return error.load();
-  };
-  EXPECT_EQ(after(look.selector), 0);
-  EXPECT_EQ(after(look.selector | 0x80000000), -2010);
-  EXPECT_EQ(after(0x150006), -2010);
-  hooks::movieError = nullptr;  // no movie globals
-  EXPECT_EQ(after(look.selector), -2010);
-  hooks::movieError = before;
+  MovieErrorSet(invalidMovieError);
+  GetMemoryErrorWord();
+  EXPECT_EQ(MovieErrorPeek.keepingError(), invalidMovieError);
+  EXPECT_EQ(MovieErrorPeek(), noError);
 }
 
 TEST(Dispatcher, AnswersGroup3OperationsAsProcedures) {

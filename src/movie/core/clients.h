@@ -2,8 +2,7 @@
 #pragma once
 
 #include <lumenfold/files.h>
-#include <lumenfold/os_utilities.h>
-#include <lumenfold/time_bases.h>
+#include <lumenfold/movie_types.h>
 
 #include <atomic>
 #include <memory>
@@ -12,12 +11,12 @@
 namespace lumenfold {
 
 struct MovieFileEntry;
-struct CallbackRecord;
+struct DeferredWork;
 
 struct MovieClient {
   std::uint32_t process = 0;
   std::int32_t useCount = 1;
-  std::atomic<bool> tornDown = false;
+  bool tornDown = false;
   std::uint16_t nextMovie = 0;  // where TaskMovies goes on
   std::vector<std::shared_ptr<MovieFileEntry>> openFiles;
   Handle accessKeys = nullptr;
@@ -27,10 +26,7 @@ struct MovieClient {
   std::atomic<void (*)(ErrorCode, Word)> errorProcedure = nullptr;
   std::atomic<Word> errorReference = 0;
 
-  // Under the time lock (movie/time/time_records.h).
-  std::vector<CallbackRecord*> deferredCallbacks;
-  std::vector<DeferredTask*> deferredTasks;
-  ServiceTask serviceTask = {};
+  std::shared_ptr<DeferredWork> deferred;
 };
 
 struct MovieTableEntry {
@@ -53,6 +49,8 @@ void stopMovieLayer();
 MovieGlobals* movieGlobals();
 /// That of the calling process, or null.
 MovieClient* currentMovieClient();
+/// What waits for it; also for threads at interrupt level, under whom the client may go away.
+std::shared_ptr<DeferredWork> currentDeferredWork();
 
 /// MovieErrorSet: answers the first error since the word was cleared.
 ErrorCode reportMovieError(ErrorCode error);
