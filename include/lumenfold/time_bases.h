@@ -5,8 +5,8 @@
 //   TimeCallbackSchedule(alarm, ring, 0, whenGoingForward, 3, 1);  // at 3 seconds
 //   TimeBaseSetRate(base, fixedOne);                               // TaskMovies will call ring
 //
-// Threads at interrupt level may use all of it, except what opens or closes a clock. A time scale of
-// 0 means the time base's own, which is that of its clock.
+// Threads at interrupt level may use all of it, except what opens or closes a clock. A time scale
+// of 0 means the time base's own, which is that of its clock.
 #pragma once
 
 #include <lumenfold/components.h>
@@ -85,8 +85,8 @@ inline constexpr std::uint16_t callbackOnClockThread = 0x8000, callbackOnService
 
 /// The flags of a schedule. At a time (then the time and its scale follow):
 inline constexpr std::int32_t whenGoingForward = 1, whenGoingBackward = 2;
-/// On a rate change (then the rate to compare with); none for any change, the first two for
-/// unequal:
+/// On a rate change (then the rate to compare with); none for any change. "Equal" combines with
+/// either of the first two:
 inline constexpr std::int32_t whenRateIsLess = 4, whenRateIsGreater = 8, whenRateIsEqual = 16,
                               whenRateDiffers = 28;
 /// At the start or the stop:

@@ -10,14 +10,11 @@ namespace lumenfold {
 namespace {
 
 /// Each under its own address and under that of its clock's record.
-auto& liveCallbacks() {
-  static auto& all = *new std::unordered_map<TimeCallback, SharedCallback>;  // outlives every thread
-  return all;
-}
+std::unordered_map<TimeCallback, SharedCallback> liveCallbacks;
 
 SharedCallback findCallback(TimeLock&, TimeCallback given) {
-  const auto found = liveCallbacks().find(given);
-  return found == liveCallbacks().end() ? nullptr : found->second;
+  const auto found = liveCallbacks.find(given);
+  return found == liveCallbacks.end() ? nullptr : found->second;
 }
 
 template <typename Request, typename... Arguments>
@@ -49,7 +46,7 @@ std::int32_t tellClock(TimeLock& lock, CallbackRecord& callback) {
 void takeClock(TimeLock& lock, CallbackRecord& callback) {
   const InstanceReference clock = callback.clock;
   const TimeCallback record = std::exchange(callback.clockRecord, nullptr);
-  liveCallbacks().erase(record);
+  liveCallbacks.erase(record);
   callback.active = false;
   callback.visitors.waitForOthers(lock);
   if (!record) return;
@@ -76,7 +73,7 @@ bool giveClock(TimeLock& lock, const SharedCallback& callback) {
   if (callback->disposed)
     takeClock(lock, *callback);
   else
-    liveCallbacks().emplace(record, callback);
+    liveCallbacks.emplace(record, callback);
   return true;
 }
 
@@ -93,7 +90,7 @@ bool wantsNotice(const CallbackRecord& callback, std::uint32_t notice) {
 
 /// Those that wait for a jump hear of it before the others.
 void noticeNewTime(TimeLock& lock, std::vector<SharedCallback> callbacks) {
-  std::ranges::stable_partition(callbacks, [](const SharedCallback& callback) {
+  std::stable_partition(callbacks.begin(), callbacks.end(), [](const SharedCallback& callback) {
     return (callback->type & callbackKindMask) == callbackOnTimeJump;
   });
   for (const SharedCallback& each : callbacks)
@@ -108,7 +105,7 @@ TimeCallback newCallback(TimeLock& lock, const SharedTimeBase& base, std::uint16
   callback->base = base;
   callback->type = type;
   if (!giveClock(lock, callback)) return nullptr;
-  liveCallbacks().emplace(callback.get(), callback);
+  liveCallbacks.emplace(callback.get(), callback);
   base->callbacks.push_back(callback);
   return callback.get();
 }
@@ -218,8 +215,8 @@ const OperationList callbackOperations{operations};
 
 void disposeCallback(TimeLock& lock, SharedCallback callback) {
   callback->disposed = true;
-  liveCallbacks().erase(callback.get());
-  liveCallbacks().erase(callback->clockRecord);
+  liveCallbacks.erase(callback.get());
+  liveCallbacks.erase(callback->clockRecord);
   std::erase(callback->base->callbacks, callback);
   cancelCallback(lock, callback);
   takeClock(lock, *callback);
@@ -256,7 +253,8 @@ void TimeBaseChange::announce(TimeChanges changes) {
       askClock(lock_, *each, ClockStartStopChanged, changes.start, changes.stop);
   if (changes.time) noticeNewTime(lock_, callbacks);
   for (const SharedCallback& each : callbacks)
-    if (changes.rate && wantsNotice(*each, noticeRateChanges)) askClock(lock_, *each, ClockRateChanged);
+    if (changes.rate && wantsNotice(*each, noticeRateChanges))
+      askClock(lock_, *each, ClockRateChanged);
 
   const SharedTimeBase base = concerned_.front();
   end();

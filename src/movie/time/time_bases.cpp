@@ -11,15 +11,13 @@ namespace {
 
 constexpr int longestChain = 10;
 
-auto& liveBases() {
-  static auto& bases = *new std::unordered_map<TimeBase, SharedTimeBase>;  // outlives every thread
-  return bases;
-}
+std::unordered_map<TimeBase, SharedTimeBase> liveBases;
 
 ComponentReference findDefaultClock() {
   constexpr std::uint32_t runsByItself = 1;
   for (const FourCharacterCode kind : {"micr"_4cc, "tick"_4cc}) {
-    const ComponentDescription wanted{clockComponentType, kind, "orsl"_4cc, runsByItself, runsByItself};
+    const ComponentDescription wanted{clockComponentType, kind, "orsl"_4cc, runsByItself,
+                                      runsByItself};
     if (const ComponentReference found = FindNextMatchingComponent(0, &wanted)) return found;
   }
   return 0;
@@ -63,8 +61,9 @@ void takeScaleOfSource(const SharedTimeBase& base, TimeScale scale, const Scaled
 }
 
 /// Exactly one of clock and master is given. The time stays what it was.
-void changeSource(TimeLock& lock, const SharedTimeBase& base, const std::shared_ptr<ClockUse>& clock,
-                  const SharedTimeBase& master, const ScaledTime* zero) {
+void changeSource(TimeLock& lock, const SharedTimeBase& base,
+                  const std::shared_ptr<ClockUse>& clock, const SharedTimeBase& master,
+                  const ScaledTime* zero) {
   const ScaledTime time{readTime(lock, base), base->scale, base.get()};
   TimeBaseChange change(lock, base);
   leaveSource(lock, base);
@@ -95,7 +94,7 @@ TimeBase newTimeBase() {
   if (base->clock && base->clock->reading.scale) base->scale = base->clock->reading.scale;
   {
     const TimeLock lock;
-    liveBases().emplace(base.get(), base);
+    liveBases.emplace(base.get(), base);
   }
   if (base->clock) ClockSetTimeBase(base->clock->instance, base.get());
   return base.get();
@@ -105,7 +104,7 @@ void dispose(TimeLock& lock, const SharedTimeBase& base) {
   while (!base->slaves.empty()) leaveSource(lock, SharedTimeBase(base->slaves.front()));
   while (!base->callbacks.empty()) disposeCallback(lock, base->callbacks.front());
   leaveSource(lock, base);
-  liveBases().erase(base.get());
+  liveBases.erase(base.get());
 }
 
 ErrorCode setClock(TimeBase given, ComponentReference chosen, const ScaledTime* zero) {
@@ -115,7 +114,8 @@ ErrorCode setClock(TimeBase given, ComponentReference chosen, const ScaledTime* 
   if (!chosen) chosen = findDefaultClock();
   if (!base || !chosen) return noError;
   ComponentDescription description;
-  if (const ErrorCode error = GetComponentDescription(chosen, &description, nullptr, nullptr, nullptr))
+  if (const ErrorCode error =
+          GetComponentDescription(chosen, &description, nullptr, nullptr, nullptr))
     return error;
   const auto clock = takeClock(chosen, static_cast<ComponentReference>(description.flagsMask));
   if (!clock) return noError;
@@ -154,14 +154,14 @@ const OperationList timeBaseOperations{operations};
 }  // namespace
 
 SharedTimeBase findTimeBase(TimeLock&, TimeBase base) {
-  const auto found = liveBases().find(base);
-  return found == liveBases().end() ? nullptr : found->second;
+  const auto found = liveBases.find(base);
+  return found == liveBases.end() ? nullptr : found->second;
 }
 
 void disposeTimeBasesOf(const DeferredWork& owner) {
   TimeLock lock;
   std::vector<SharedTimeBase> owned;
-  for (const auto& entry : liveBases())
+  for (const auto& entry : liveBases)
     if (entry.second->owner.get() == &owner) owned.push_back(entry.second);
   for (const SharedTimeBase& base : owned) dispose(lock, base);
 }

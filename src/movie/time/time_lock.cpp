@@ -7,11 +7,7 @@ namespace lumenfold {
 namespace {
 
 constinit std::mutex timeMutex;
-
-std::condition_variable& visitEnded() {
-  static auto& condition = *new std::condition_variable;  // outlives every thread
-  return condition;
-}
+std::condition_variable visitEnded;
 
 }  // namespace
 
@@ -25,12 +21,12 @@ Visitors::Visit::Visit(Visitors& visitors, TimeLock& lock) : visitors_(visitors)
 Visitors::Visit::~Visit() {
   lock_.lock();
   visitors_.threads_.erase(std::ranges::find(visitors_.threads_, std::this_thread::get_id()));
-  visitEnded().notify_all();
+  visitEnded.notify_all();
 }
 
 void Visitors::waitForOthers(TimeLock& lock) const {
   const auto isThisThread = [](std::thread::id id) { return id == std::this_thread::get_id(); };
-  visitEnded().wait(lock, [&] { return std::ranges::all_of(threads_, isThisThread); });
+  visitEnded.wait(lock, [&] { return std::ranges::all_of(threads_, isThisThread); });
 }
 
 }  // namespace lumenfold
