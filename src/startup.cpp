@@ -24,6 +24,7 @@
 #include "movie/core/clients.h"
 #include "storage/forks.h"
 #include "storage/resource_files.h"
+#include "toolbox/text_edit/open_text.h"
 
 namespace lumenfold {
 namespace {
@@ -63,6 +64,7 @@ constexpr StartStep startSteps[] = {
     {"drawing", run<startDrawing>, Failure::ends},
     {"bit-transfer engine", run<startTransferEngine>},
     {"text", run<startText>},
+    {"text edit", run<startTextEdit>},
     {"compressed pictures", run<InstallCompressedPictureHook.enter>},
     {"first port", run<startFirstPort>},
     {"palettes", run<startPalettes>},
@@ -85,6 +87,7 @@ constexpr StopStep stopSteps[] = {
     {"palettes", stopPalettes},
     {"icons", stopIcons},
     {"components", stopComponentManager},
+    {"text edit", stopTextEdit},
     {"text", stopText},
     {"bit-transfer engine", stopTransferEngine},
     {"drawing", stopDrawing},

@@ -73,6 +73,7 @@
 #include <lumenfold/clipboard.h>
 #include <lumenfold/events.h>
 #include <lumenfold/menus.h>
+#include <lumenfold/text_edit.h>
 #include <lumenfold/windows.h>
 
 // Movies

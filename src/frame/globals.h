@@ -70,7 +70,6 @@ struct LibraryGlobalBlock {
   Handle parameterText[4];
   std::int16_t textEditScrapLength;
   Handle textEditScrap;
-  void* textEditProcedure;
   std::int16_t fileDialogVolume;  // where file dialogs begin, the volume negated
   std::int32_t fileDialogDirectory;
   void (*dialogStep)();  // runs after each step of a drag or dialog loop

@@ -73,12 +73,23 @@ struct Reach {
 
 Reach reachOf(const char* text, int length, FixedPoint width) {
   if (width <= 0) return {0, false, 0};
-  int before = 0, now = 0, count = 0;
-  while (count < length && std::int64_t{now} * fixedOne < width) {
-    before = now;
-    now = widthOf(text, 0, ++count);
+  // Doubling, then halving: so a line is measured a few times, not once for each character.
+  struct Mark {
+    int count, width;
+  } before{0, 0}, at{0, 0};
+  const auto measure = [text](int count) { return Mark{count, widthOf(text, 0, count)}; };
+  const auto reaches = [width](Mark mark) { return std::int64_t{mark.width} * fixedOne >= width; };
+  while (!reaches(at) && at.count < length) {
+    before = at;
+    at = measure(std::min(std::max(at.count * 2, 32), length));
   }
-  return {count, std::int64_t{before + now} * fixedOne <= std::int64_t{width} * 2, now};
+  if (!reaches(at)) return {length, true, at.width};
+  while (at.count - before.count > 1) {
+    const Mark middle = measure((before.count + at.count) / 2);
+    (reaches(middle) ? at : before) = middle;
+  }
+  const bool lastFits = std::int64_t{before.width + at.width} * fixedOne <= std::int64_t{width} * 2;
+  return {at.count, lastFits, at.width};
 }
 
 /// The run of other characters than blanks around an offset, and the blank in front of it.

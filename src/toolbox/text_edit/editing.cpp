@@ -1,0 +1,214 @@
+// Changes of the text: keys, insertions, and the ways to and from the scraps.
+
+#include <lumenfold/clipboard.h>
+
+#include <string>
+
+#include "frame/operations.h"
+#include "toolbox/clipboard/clipboard.h"
+#include "toolbox/text_edit/selecting.h"
+#include "toolbox/text_edit/showing.h"
+#include "toolbox/text_edit/style_runs.h"
+
+namespace lumenfold::text_edit {
+namespace {
+
+constexpr FourCharacterCode textType = "TEXT"_4cc, stylesType = "styl"_4cc;
+
+void putInsertionPoint(const OpenText& edit, int offset) {
+  edit.select(offset, offset);
+  edit.setAnchor({offset, offset}, true);
+}
+
+/// Neither this nor the next draws.
+Change removeSelection(const OpenText& edit) {
+  const Span gone = edit.selection();
+  if (gone.isEmpty()) return {gone};
+  if (edit.isStyled()) removeRuns(edit, gone);
+  char* const text = static_cast<char*>(*edit->text);
+  std::copy(text + gone.end, text + edit->length, text + gone.start);
+  edit->length -= gone.length();
+  resizeBlock(edit->text, edit->length);
+  putInsertionPoint(edit, gone.start);
+  return {{gone.start, gone.start}, -gone.length()};
+}
+
+/// Behind the selection; nothing when the text would become too long.
+Change insert(const OpenText& edit, std::string_view added, const Elements& styles) {
+  const int at = edit->selectionEnd, before = edit->length;
+  const std::size_t length = before + added.size();
+  if (added.empty() || length > longestText || !resizeBlock(edit->text, length)) return {{at, at}};
+  char* const text = static_cast<char*>(*edit->text);
+  std::copy_backward(text + at, text + before, text + length);
+  added.copy(text + at, added.size());
+  edit->length = in16Bits(length);
+  const Span inserted{at, at + static_cast<int>(added.size())};
+  if (edit.isStyled()) {
+    widenRuns(edit, inserted);
+    setStyles(edit, inserted, styles);
+  }
+  putInsertionPoint(edit, inserted.end);
+  return {inserted, inserted.length()};
+}
+
+void replaceSelection(const OpenText& edit, std::string_view added, const Elements& styles) {
+  const int shrunk = removeSelection(edit).growth;
+  Change change = insert(edit, added, styles);
+  change.growth += shrunk;
+  redrawChange(edit, change);
+}
+
+// ---- Keys
+
+/// Whoever deletes a run's first character and types on means to keep its style.
+bool keepStyleOfSelection(const OpenText& edit) {
+  if (!edit.isStyled() || edit.selection().isEmpty()) return false;
+  const ToolboxTextEdit& record = **edit.handle();
+  const int start = edit->selectionStart;
+  if (spanOfRun(record, runAt(record, start)).start != start) return false;
+  setNullStyle(edit, {styleAt(edit, start)});
+  return true;
+}
+
+void backspace(const OpenText& edit) {
+  toggleHighlight(edit);
+  if (edit.selection().isEmpty()) edit.select(edit->selectionStart - 1, edit->selectionEnd);
+  if (!keepStyleOfSelection(edit)) setNullStyle(edit, {});
+  redrawChange(edit, removeSelection(edit));
+  scrollToOffset(edit, edit->selectionStart, Side::earlier);
+}
+
+void type(const OpenText& edit, char character) {
+  toggleHighlight(edit);
+  keepStyleOfSelection(edit);
+  replaceSelection(edit, {&character, 1}, nullStyle(edit));
+  scrollToOffset(edit, edit->selectionStart, character == '\r' ? Side::later : Side::earlier);
+}
+
+void key(std::int16_t code, TextEditHandle handle) {
+  const OpenText edit(handle);
+  code &= 0xFF;
+  hideCaret(edit);
+  edit.forgetAnchorUnlessSelected();
+  if (code == editBackspace)
+    backspace(edit);
+  else if (code >= editLeft && code <= editDown)
+    moveSelection(edit, static_cast<TextEditKeyCode>(code));
+  else
+    type(edit, static_cast<char>(code));
+  if (code != editBackspace) setNullStyle(edit, {});
+  edit->lineEnd = code == editReturn ? laterLine : 0;
+  showCaret(edit);
+}
+
+// ---- The scraps
+
+std::string bytesIn(Handle handle) {
+  const std::span<const std::uint8_t> bytes = bytesOf(handle);
+  return {bytes.begin(), bytes.end()};
+}
+
+std::span<const std::uint8_t> asBytes(std::string_view text) {
+  return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
+}
+
+std::string fromClipboard(FourCharacterCode kind) {
+  const Handle data = AllocateHandle(0);
+  if (!data) return {};
+  const std::int32_t count = ScrapGetData(data, kind, nullptr);
+  const std::string bytes = bytesIn(data).substr(0, std::max(count, 0));
+  DestroyHandle(data);
+  return bytes;
+}
+
+void reloadPrivateScrap() {
+  constexpr std::int32_t longest = 32000;
+  std::int32_t count = ScrapGetData(nullptr, textType, nullptr);
+  const Handle scrap = globals().textEditScrap;
+  count = scrap && count > 0 && count <= longest ? ScrapGetData(scrap, textType, nullptr) : 0;
+  globals().textEditScrapLength = in16Bits(std::max(count, 0));
+}
+
+void copySelection(const OpenText& edit) {
+  const Span selection = edit.selection();
+  const std::string text(edit.text().substr(selection.start, selection.length()));
+  const std::vector<std::uint8_t> styles =
+      edit.isStyled() ? scrapBytes(stylesOf(edit, selection)) : std::vector<std::uint8_t>{};
+  const ScrapItem items[] = {{textType, asBytes(text)}, {stylesType, styles}};
+  putScrapItems(std::span(items, edit.isStyled() ? 2 : 1));
+  reloadPrivateScrap();
+}
+
+template <bool Copies, bool Deletes>
+void takeSelection(TextEditHandle handle) {
+  const OpenText edit(handle);
+  if (edit.selection().isEmpty()) return;
+  if (edit.isStyled()) setNullStyle(edit, stylesOf(edit, edit.selection()));
+  if (Copies) copySelection(edit);
+  if (!Deletes) return;
+  hideSelection(edit);
+  redrawChange(edit, removeSelection(edit));
+  showSelection(edit);
+}
+
+void paste(const OpenText& edit, std::string_view text, Elements styles) {
+  hideSelection(edit);
+  if (edit.isStyled() && styles.empty() && !edit.selection().isEmpty()) {
+    styles = {styleAt(edit, edit->selectionStart)};
+    setNullStyle(edit, styles);
+  }
+  replaceSelection(edit, text, styles);
+  // Scrolling draws the selection anew only where it uncovers something: show it first.
+  showSelection(edit);
+  scrollToOffset(edit, edit->selectionStart, Side::earlier);
+}
+
+void pastePrivateScrap(TextEditHandle handle) {
+  if (!globals().textEditScrap) return;
+  const std::string text =
+      bytesIn(globals().textEditScrap).substr(0, globals().textEditScrapLength);
+  paste(OpenText(handle), text, {});
+}
+
+void pasteClipboard(TextEditHandle handle) {
+  const std::string text = fromClipboard(textType);
+  if (text.empty()) return;
+  const OpenText edit(handle);
+  Elements styles;
+  if (edit.isStyled())
+    styles = readScrap(asBytes(fromClipboard(stylesType)), in16Bits(text.size()));
+  paste(edit, text, styles.empty() ? nullStyle(edit) : styles);
+}
+
+void insertStyled(const void* characters, std::int32_t length, StyleScrap** scrap,
+                  TextEditHandle handle) {
+  if (!characters || length < 1 || length > longestText) return;
+  const std::string text(static_cast<const char*>(characters), length);  // it may be the record's
+  const OpenText edit(handle);
+  const Span selection = edit.selection();
+  hideSelection(edit);
+  const Change change = insert(edit, text, readScrap(bytesOf(asHandle(scrap)), length));
+  edit.select(selection.start, selection.end);
+  refreshNullStyle(edit);
+  redrawChange(edit, change);
+  showSelection(edit);
+}
+
+void insertPlain(const void* text, std::int32_t length, TextEditHandle handle) {
+  insertStyled(text, length, nullptr, handle);
+}
+
+constexpr Implementation operations[] = {
+    implements<TextEditKey, key>(),
+    implements<TextEditCut, takeSelection<true, true>>(),
+    implements<TextEditCopy, takeSelection<true, false>>(),
+    implements<TextEditDelete, takeSelection<false, true>>(),
+    implements<TextEditPaste, pastePrivateScrap>(),
+    implements<TextEditStyledPaste, pasteClipboard>(),
+    implements<TextEditInsert, insertPlain>(),
+    implements<TextEditInsertStyled, insertStyled>(),
+};
+const OperationList editingOperations{operations};
+
+}  // namespace
+}  // namespace lumenfold::text_edit

@@ -1,0 +1,166 @@
+// The selection under mouse and arrow keys.
+
+#include "toolbox/text_edit/selecting.h"
+
+#include <lumenfold/events.h>
+#include <lumenfold/os_utilities.h>
+#include <lumenfold/platform/clock.h>
+#include <lumenfold/text_utilities.h>
+
+#include <cstdlib>
+
+#include "frame/operations.h"
+#include "toolbox/text_edit/showing.h"
+#include "toolbox/text_edit/style_runs.h"
+
+namespace lumenfold::text_edit {
+namespace {
+
+void changeSelection(const OpenText& edit, Span wanted) {
+  if (wanted.start == edit->selectionStart && wanted.end == edit->selectionEnd) return;
+  toggleHighlight(edit);
+  edit.select(wanted.start, wanted.end);
+  toggleHighlight(edit);
+}
+
+void extendTo(const OpenText& edit, Span reached) {
+  changeSelection(edit, {std::min<int>(reached.start, edit.companion().anchorStart),
+                         std::max<int>(reached.end, edit.companion().anchorEnd)});
+}
+
+/// Blanks, returns and a change of style end a word.
+Span wordAt(const OpenText& edit, int offset) {
+  const ToolboxTextEdit& record = **edit.handle();
+  Span span = edit.isStyled() ? spanOfRun(record, runAt(record, offset)) : Span{0, edit->length};
+  const std::string_view text = edit.text();
+  span.start = std::max(span.start, static_cast<int>(text.substr(0, offset).rfind('\r') + 1));
+  span.end = static_cast<int>(std::min<std::size_t>(span.end, text.find('\r', offset)));
+  TextRange word{};
+  FindWordBounds(text.data() + span.start, in16Bits(span.length()), in16Bits(offset - span.start),
+                 edit->lineEnd, 0, 0, 0, &word);
+  const bool blankInFront = word.start < word.end && text[span.start + word.start] == ' ';
+  return {span.start + word.start + blankInFront, span.start + word.end};
+}
+
+// ---- The mouse
+
+/// The end of the selection that stays when a click extends it: the one further away.
+int chooseAnchor(Span selection, Span clicked) {
+  if (clicked.end > selection.end) return selection.start;
+  if (clicked.start < selection.start) return selection.end;
+  const int middle = (selection.start + selection.end) / 2;
+  const bool nearerEnd = clicked.isEmpty()
+                             ? selection.end - clicked.start < clicked.start - selection.start
+                             : std::abs(clicked.end - middle) > std::abs(clicked.start - middle);
+  return nearerEnd ? selection.start : selection.end;
+}
+
+Span clickedRange(const OpenText& edit, int offset, bool byWords) {
+  return byWords ? wordAt(edit, offset) : Span{offset, offset};
+}
+
+void followMouse(const OpenText& edit, int tracked, bool byWords) {
+  constexpr std::uint32_t pause = 10;  // milliseconds; also the pace of scrolling
+  scrollToMouse(edit);
+  for (; IsMouseButtonDown(); platform::sleepOnClock(pause)) {
+    PointVH mouse{};
+    GetMousePosition(&mouse);
+    const int offset = offsetOfPoint(edit, mouse);
+    if (offset != edit->lastClickOffset) edit->lastClickOffset = -1;
+    scrollToMouse(edit);
+    if (std::exchange(tracked, offset) != offset)
+      extendTo(edit, clickedRange(edit, offset, byWords));
+  }
+}
+
+void click(PointVH where, bool extend, TextEditHandle handle) {
+  const OpenText edit(handle);
+  hideCaret(edit);
+  const int offset = offsetOfPoint(edit, where);
+  const auto patience = static_cast<std::uint32_t>(GetDoubleClickTime());
+  const bool isDouble =
+      GetTickCount60() - edit->lastClickTime <= patience && offset == edit->lastClickOffset;
+  edit->lastClickOffset = in16Bits(offset);
+  if (edit.selection().isEmpty() && offset != edit->selectionStart) setNullStyle(edit, {});
+
+  const Span clicked = clickedRange(edit, offset, isDouble);
+  const int kept = chooseAnchor(edit.selection(), clicked);
+  edit.setAnchor(extend ? Span{kept, kept} : clicked, false);
+  extendTo(edit, clicked);
+  if (!extend) refreshNullStyle(edit);
+  followMouse(edit, offset, isDouble);
+  showCaret(edit);
+  edit->lastClickTime = GetTickCount60();
+}
+
+// ---- The arrows
+
+int stepSideways(const OpenText& edit, int from, int direction, bool byWords) {
+  const int next = from + direction;
+  if (next < 0 || next > edit->length) return from;
+  if (!byWords) return next;
+  return direction < 0 ? wordAt(edit, next).start : wordAt(edit, next).end;
+}
+
+int stepUpOrDown(const OpenText& edit, int from, bool up) {
+  const int line = lineOfOffset(edit, from, Side::later);
+  if (up && line == 0) return 0;
+  if (!up && line >= edit->lineCount - 1) return edit->length;
+  const int target = up ? line - 1 : line + 1;
+  const int baseLine = topOfLine(edit, target) + heightOfLine(edit, target).ascent;
+  return offsetOfPoint(edit, {in16Bits(baseLine), edit.companion().column});
+}
+
+void setSelection(std::int32_t start, std::int32_t end, TextEditHandle handle) {
+  if (start == (*handle)->selectionStart && end == (*handle)->selectionEnd) return;
+  const OpenText edit(handle);
+  hideSelection(edit);
+  edit.select(start, end);
+  refreshNullStyle(edit);
+  showSelection(edit);
+}
+
+constexpr Implementation operations[] = {
+    implements<TextEditSetSelection, setSelection>(),
+    implements<TextEditClick, click>(),
+};
+const OperationList selectingOperations{operations};
+
+}  // namespace
+
+void moveSelection(const OpenText& edit, TextEditKeyCode arrow) {
+  constexpr int shiftKey = 56, wordKey = 58;
+  KeyMap keys{};
+  GetModifierKeyMap(&keys);
+  const bool extends = keys.isDown(shiftKey), backwards = arrow == editLeft || arrow == editUp;
+  const bool sideways = arrow == editLeft || arrow == editRight;
+  const Span selection = edit.selection();
+  const auto keepColumnOf = [&edit](int offset) {
+    const std::int16_t column = pointOfOffset(edit, offset, Side::later).h;
+    edit.companion().column = column;
+  };
+
+  const bool hasAnchor = edit.companion().anchorValid;
+  const bool startMoves = hasAnchor ? selection.start != edit.companion().anchorStart : backwards;
+  const int moving = startMoves ? selection.start : selection.end;
+  const int resting = startMoves ? selection.end : selection.start;
+  if (!hasAnchor) keepColumnOf(moving);
+
+  int reached = moving;
+  if (!sideways)
+    reached = stepUpOrDown(edit, moving, backwards);
+  else if (extends || selection.isEmpty())
+    reached = stepSideways(edit, moving, backwards ? -1 : 1, keys.isDown(wordKey));
+  const int anchor = extends ? resting : reached;
+  edit.setAnchor({anchor, anchor}, true);
+  extendTo(edit, {reached, reached});
+  if (sideways) keepColumnOf(reached);
+
+  if (backwards)
+    scrollToOffset(edit, edit->selectionStart, Side::earlier);
+  else
+    scrollToOffset(edit, edit->selectionEnd, Side::later);
+  refreshNullStyle(edit);
+}
+
+}  // namespace lumenfold::text_edit
