@@ -53,6 +53,10 @@ struct PixelStepRecord {
 /// An entry of an offset table: the destination pixel stays as it is.
 inline constexpr std::uint32_t noSourcePixel = 0xFFFFFFFF;
 
+constexpr bool isMaskBitSet(const std::uint8_t* row, int x) {
+  return row[x >> 3] & 0x80 >> (x & 7);
+}
+
 /// One band. Both sides count their pixels from the base address, which need not exist itself.
 struct BlitParameterBlock {
   const std::uint8_t* srcBaseAddr = nullptr;

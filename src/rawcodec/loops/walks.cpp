@@ -62,7 +62,7 @@ class StripPainter {
     if (!loop_.masked) return paint(0, strip_.width());
     const std::uint8_t* mask = block_.maskBaseAddr + y * block_.maskRowBytes;
     const auto letsThrough = [mask, left = strip_.left](int i) {
-      return mask[(left + i) >> 3] & 0x80 >> ((left + i) & 7);
+      return isMaskBitSet(mask, left + i);
     };
     forEachSpan(strip_.width(), letsThrough, paint);
   }

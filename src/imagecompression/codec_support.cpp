@@ -1,0 +1,48 @@
+#include "imagecompression/codec_support.h"
+
+#include "frame/memory.h"
+
+namespace lumenfold {
+
+ErrorCode HeldIndexTable::update(ColorLookupTable** source, std::uint16_t flags) {
+  std::uint16_t answer = 0;
+  const ErrorCode error = UpdateColorIndexTable(source, nullptr, &table_, flags, &answer);
+  const auto bytes = bytesOf(asHandle(table_));
+  if (error != noError || bytes.size() < sizeof(ColorIndexTable)) {
+    release();
+    return error;
+  }
+  if (words_ && !(answer & indexTableIsNew)) return noError;
+  const std::uint32_t* first = (*table_)->words();
+  const std::size_t count = (bytes.size() - sizeof(ColorIndexTable)) / sizeof *first;
+  words_ = std::make_shared<std::vector<std::uint32_t>>(first, first + count);
+  return noError;
+}
+
+void HeldIndexTable::release() {
+  if (table_) ReleaseColorIndexTable(std::exchange(table_, nullptr));
+  words_.reset();
+}
+
+ErrorCode answerCodecInfo(InstanceReference self, std::int16_t resourceId, CodecInfoRecord* out) {
+  if (!out) return parameterError;
+  auto info = fromWord<Handle>(GetComponentRecordWord(self));
+  if (!info || !*info) {
+    if (info) DestroyHandle(std::exchange(info, nullptr));
+    const ErrorCode error = GetComponentResourceHandle(self, "cdci"_4cc, resourceId, &info);
+    SetComponentRecordWord(self, toWord(info));
+    if (!info) return error;
+    MarkHandlePurgeable(info);
+  }
+  std::memcpy(out, *info, sizeof *out);
+  return noError;
+}
+
+WantedFormats::WantedFormats() {
+  constexpr std::int32_t room = 33;  // with the final 0
+  list_ = newClearedRecord<FourCharacterCode>(room * sizeof(FourCharacterCode));
+}
+
+WantedFormats::~WantedFormats() { destroyRecord(list_); }
+
+}  // namespace lumenfold
