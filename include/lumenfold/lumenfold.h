@@ -33,6 +33,7 @@
 #include <lumenfold/media_handlers.h>
 #include <lumenfold/media_samples.h>
 // Compressed images
+#include <lumenfold/base_decompressor.h>
 #include <lumenfold/codec_search.h>
 #include <lumenfold/color_index_tables.h>
 #include <lumenfold/image_codecs.h>

@@ -1,0 +1,179 @@
+#include "codecs/cinepak/training.h"
+
+#include <algorithm>
+#include <limits>
+#include <numeric>
+
+namespace lumenfold::cinepak {
+namespace {
+
+using EntrySet = std::bitset<codebookSize>;
+
+constexpr std::size_t fewestVectorsToChooseFrom = 128;
+
+/// An entry without vectors, or else the one that does least.
+std::size_t cheapestEntry(const std::vector<Cell>& cells) {
+  const Cell* cheapest = cells.data();
+  for (const Cell& cell : cells) {
+    if (cell.count == 0) return &cell - cells.data();
+    if (cell.error < cheapest->error) cheapest = &cell;
+  }
+  return cheapest - cells.data();
+}
+
+/// Begins with one cell and splits the worst again and again. When all entries are in use, a third
+/// as many splits again move the cheapest to where they do more.
+std::vector<Vector> entriesBySplitting(std::span<const Vector> vectors, int quota) {
+  Clustering clustering(vectors, {vectors[0]});
+  clustering.resize(quota);
+  clustering.cells[0] = {std::numeric_limits<int>::max(), static_cast<int>(vectors.size())};
+  for (int splits = 4 * quota / 3 - 1; splits > 0; --splits) {
+    const auto worst =
+        clustering.worstEntry([&](std::size_t i) { return clustering.cells[i].count > 1; });
+    const std::size_t cheapest = cheapestEntry(clustering.cells);
+    if (!worst || worst == cheapest) break;
+    clustering.split(*worst, cheapest);
+  }
+  clustering.removeUnusedEntries();
+  return std::move(clustering.entries);
+}
+
+/// Gives free entries, in their order, a part of the worst cells: first of those that the decoder
+/// keeps, then of any. Answers how many of them got vectors.
+int splitIntoFreeEntries(Clustering& clustering, const EntrySet& free) {
+  int splits = 0;
+  std::size_t next = 0;
+  for (const bool keptOnly : {true, false}) {
+    for (; splits < static_cast<int>(free.count()); ++splits, ++next) {
+      while (!free[next]) ++next;
+      const auto worst =
+          clustering.worstEntry([&](std::size_t i) { return !keptOnly || !free[i]; });
+      if (!worst) break;
+      const Vector held = clustering.entries[*worst];
+      clustering.split(*worst, next);
+      if (!free[*worst]) clustering.entries[*worst] = held;
+      if (clustering.cells[next].count == 0) break;
+    }
+  }
+  return splits;
+}
+
+/// Refines the free entries as a codebook of their own, on the vectors that have chosen them.
+void refineFreeEntries(Clustering& clustering, const EntrySet& free, const Training& training) {
+  if (free.none()) return;
+  std::vector<Vector> entries, vectors;
+  for (std::size_t i = 0; i < clustering.entries.size(); ++i)
+    if (free[i]) entries.push_back(clustering.entries[i]);
+  for (std::size_t i = 0; i < training.vectors.size(); ++i)
+    if (training.vectors.size() < fewestVectorsToChooseFrom || free[clustering.chosen[i]])
+      vectors.push_back(training.vectors[i]);
+
+  Clustering part(vectors, std::move(entries));
+  refine(part, training);
+  for (std::size_t i = 0, next = 0; i < clustering.entries.size(); ++i)
+    if (free[i]) clustering.entries[i] = part.entries[next++];
+}
+
+}  // namespace
+
+Clustering initialCodebook(std::span<const Vector> vectors, int target) {
+  if (std::ssize(vectors) <= target) return {vectors, {vectors.begin(), vectors.end()}};
+
+  std::vector<Vector> classes[4];
+  for (const Vector& vector : vectors) {
+    const int texture = textureOf(vector);
+    classes[(texture >= 16) + (texture >= 256) + (texture >= 4096)].push_back(vector);
+  }
+  std::vector<Vector> entries;
+  std::int64_t vectorsLeft = std::ssize(vectors);
+  for (const std::vector<Vector>& members : classes) {
+    if (members.size() > 1) {
+      const std::int64_t share = (target - std::ssize(entries)) * std::ssize(members) / vectorsLeft;
+      const int quota = std::max(std::min(static_cast<int>(share), target - 4), 2);
+      for (const Vector& entry : entriesBySplitting(members, quota))
+        if (entries.size() < codebookSize) entries.push_back(entry);
+    }
+    vectorsLeft -= std::ssize(members);
+  }
+  return {vectors, std::move(entries)};
+}
+
+void refine(Clustering& clustering, const Training& training) {
+  std::int64_t before = clustering.assign();
+  clustering.listNeighbours();
+  for (int round = 0; round < mostRefinements && training.goesOn(round); ++round) {
+    const std::int64_t error = clustering.assignAmongNeighbours();
+    if (error == 0 || static_cast<double>(before - error) / error < training.leastGain) return;
+    before = error;
+  }
+}
+
+HeldCodebook::HeldCodebook() {
+  entries_.fill({128, 128, 128, 128, 128, 128});
+  ages_.fill(notHeld);
+}
+
+TrainedCodebook HeldCodebook::replace(Clustering whole) {
+  whole.removeUnusedEntries();
+  ages_.fill(notHeld);
+  return send(std::move(whole), {});
+}
+
+TrainedCodebook HeldCodebook::update(const Training& training) {
+  if (training.vectors.empty()) return {};
+  const std::size_t mostNew = std::min<std::size_t>(training.vectors.size(), training.target);
+  if (count_ == 0) {
+    Clustering clustering = initialCodebook(training.vectors, static_cast<int>(mostNew));
+    refine(clustering, training);
+    clustering.resize(std::max(clustering.entries.size(), mostNew));
+    return send(std::move(clustering), EntrySet().set());
+  }
+
+  const std::vector<Vector> held(entries_.begin(), entries_.begin() + count_);
+  Clustering clustering(training.vectors, held);
+  clustering.assign();
+  clustering.entries = held;
+  clustering.resize(std::min<std::size_t>(count_ + mostNew, codebookSize));
+  const EntrySet changed = retrainWorstEntries(clustering, training);
+  clustering.assign();
+  return send(std::move(clustering), changed);
+}
+
+/// The oldest go first.
+EntrySet HeldCodebook::freeUnusedEntries(const Clustering& clustering, int most) const {
+  std::vector<std::size_t> order(clustering.entries.size());
+  std::iota(order.begin(), order.end(), 0);
+  std::stable_sort(order.begin(), order.end(),
+                   [&](std::size_t a, std::size_t b) { return ages_[a] > ages_[b]; });
+  EntrySet free;
+  for (const std::size_t i : order)
+    if (clustering.cells[i].count == 0 && most-- > 0) free.set(i);
+  return free;
+}
+
+/// Answers which entries have new values.
+EntrySet HeldCodebook::retrainWorstEntries(Clustering& clustering, const Training& training) const {
+  EntrySet free = freeUnusedEntries(clustering, training.target);
+  for (int made = splitIntoFreeEntries(clustering, free); made < training.target; ++made) {
+    const auto worst = clustering.worstEntry([&](std::size_t i) { return !free[i]; });
+    if (!worst) break;
+    free.set(*worst);
+  }
+  refineFreeEntries(clustering, free, training);
+  return free;
+}
+
+/// An entry is sent when a vector uses it and the decoder lacks it or its new value.
+TrainedCodebook HeldCodebook::send(Clustering clustering, EntrySet changed) {
+  EntrySet sent;
+  count_ = clustering.entries.size();
+  for (std::size_t i = 0; i < count_; ++i) {
+    if (clustering.cells[i].count == 0 || !(changed[i] || ages_[i] == notHeld)) continue;
+    sent.set(i);
+    entries_[i] = clustering.entries[i];
+    ages_[i] = static_cast<std::int16_t>(ages_[i] + 1);
+  }
+  return {std::move(clustering.entries), sent, std::move(clustering.chosen)};
+}
+
+}  // namespace lumenfold::cinepak
