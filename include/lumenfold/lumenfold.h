@@ -41,6 +41,7 @@
 #include <lumenfold/image_sequences.h>
 #include <lumenfold/image_transcoders.h>
 #include <lumenfold/image_types.h>
+#include <lumenfold/run_length_codec.h>
 #include <lumenfold/still_images.h>
 // Sound
 #include <lumenfold/sound_channels.h>

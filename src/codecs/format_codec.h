@@ -9,22 +9,18 @@
 #pragma once
 
 #include <lumenfold/base_decompressor.h>
-#include <lumenfold/color_index_tables.h>
 #include <lumenfold/colors.h>
 #include <lumenfold/component_tables.h>
 
 #include <memory>
 
 #include "codecs/pixel_layouts.h"
+#include "imagecompression/codec_support.h"
 
 namespace lumenfold {
 
 class FormatCodec {
  public:
-  FormatCodec() = default;
-  ~FormatCodec();
-  FormatCodec(const FormatCodec&) = delete;
-
   std::int32_t open(InstanceReference reference);
   /// A format's destructor begins with it: the base still sends requests while it closes.
   void closeBase() { delegate = OwnedInstance(); }
@@ -32,16 +28,16 @@ class FormatCodec {
   /// From the 'cdci' resource of the component's own file.
   template <std::int16_t Id>
   std::int32_t getInfo(CodecInfoRecord* out) {
-    return readInfo(Id, out);
+    return answerCodecInfo(self, Id, out);
   }
 
   /// Answers a preflight with the formats that `append` writes at the cursor that it is given.
   template <typename Append>
   void wantFormats(CodecDecompressParams& request, Append append) {
-    FourCharacterCode* cursor = *formatList_;
+    FourCharacterCode* cursor = *formatList_.handle();
     append(cursor);
     *cursor = 0;
-    request.wantedFormats = formatList_;
+    request.wantedFormats = formatList_.handle();
   }
 
   InstanceReference self = 0;
@@ -49,9 +45,7 @@ class FormatCodec {
   bool decompresses = false;  // one entry point may serve a compressor too
 
  private:
-  std::int32_t readInfo(std::int16_t id, CodecInfoRecord* out) const;
-
-  FourCharacterCode** formatList_ = nullptr;
+  WantedFormats formatList_;
 };
 
 /// The line of a table that lets nobody else become the base's target. Can-do still answers for the
@@ -103,24 +97,10 @@ using OwnedColorTable = std::unique_ptr<ColorLookupTable*, ColorTableDisposer>;
 /// Null for direct colours.
 ErrorCode readImageColors(ImageDescription** description, OwnedColorTable& out);
 
-/// A colour index table that stays locked while it is held, so that any thread may read it.
-class HeldIndexTable {
- public:
-  HeldIndexTable() = default;
-  ~HeldIndexTable();
-  HeldIndexTable(const HeldIndexTable&) = delete;
-
-  /// For the current device; null for direct colours. After an error there is no table.
-  ErrorCode update(ColorLookupTable** source);
-
-  ColorTranslation translation() const { return translation_; }
-  /// Whether any index becomes another.
-  bool translates() const { return flags_ & indexTableTranslates; }
-
- private:
-  ColorIndexTable** table_ = nullptr;
-  ColorTranslation translation_;
-  std::uint16_t flags_ = 0;
-};
+/// Valid until the table is updated.
+inline ColorTranslation translationOf(const HeldIndexTable& table) {
+  if (!table.words()) return {};
+  return {{reinterpret_cast<const std::uint8_t*>(table.words()->data()), 4 * table.size()}};
+}
 
 }  // namespace lumenfold

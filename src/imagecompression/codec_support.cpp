@@ -12,6 +12,7 @@ ErrorCode HeldIndexTable::update(ColorLookupTable** source, std::uint16_t flags)
     release();
     return error;
   }
+  translates_ = answer & indexTableTranslates;
   if (words_ && !(answer & indexTableIsNew)) return noError;
   const std::uint32_t* first = (*table_)->words();
   const std::size_t count = (bytes.size() - sizeof(ColorIndexTable)) / sizeof *first;

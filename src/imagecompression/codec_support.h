@@ -64,10 +64,13 @@ class HeldIndexTable {
   /// Null without a table.
   const Words& words() const { return words_; }
   std::size_t size() const { return words_ ? words_->size() : 0; }
+  /// Whether any index becomes another.
+  bool translates() const { return words_ && translates_; }
 
  private:
   ColorIndexTable** table_ = nullptr;
   Words words_;
+  bool translates_ = false;
 };
 
 /// The answer to CodecGetInfo from a 'cdci' resource of the component's file. A purgeable copy is

@@ -9,6 +9,7 @@
 #include <memory>
 
 #include "codecs/base/lateness.h"
+#include "imagecompression/codec_support.h"
 
 namespace lumenfold {
 namespace {
@@ -133,16 +134,12 @@ std::int32_t BaseDecompressor::preflight(CodecDecompressParams* request) {
 
 std::int32_t BaseDecompressor::decompressBand(CodecDecompressParams* request) {
   const std::lock_guard lock(requestMutex_);
-  const ProgressProcRecord progress = request->progressProc;
-  const auto tell = [&](ProgressMessage message, FixedPoint fraction) {
-    if (progress.procedure) progress.procedure(message, fraction, progress.refcon);
-  };
   const bool admitted = queue_.admits(request->callFlags);
-  if (admitted) tell(progressOpen, 0);
+  if (admitted) tellProgress(request->progressProc, progressOpen);
   const std::int32_t result =
       admitted ? startAndSubmit(*request) : refuse(*request, codecAbortedError);
-  tell(progressUpdate, fixedOne);
-  tell(progressClose, 0);
+  tellProgress(request->progressProc, progressUpdate, fixedOne);
+  tellProgress(request->progressProc, progressClose);
   return result;
 }
 

@@ -176,7 +176,7 @@ std::int32_t decodeBand(Codec& codec, BandDecodeRecord* band) try {
   const auto& state = bandStateOf<BandState>(band);
   const std::lock_guard lock(codec.decoding);
   codec.decoder.decode({band->dataPointer, state.frameSize}, state.style,
-                       codec.indexTable.translation(), state.room.at(*band));
+                       translationOf(codec.indexTable), state.room.at(*band));
   return noError;
 } catch (const std::bad_alloc&) {
   return memoryFullError;
