@@ -90,7 +90,7 @@ struct CodecDecompressParams {
   DrawingPort* port;           // the destination, or the buffer
   PixelMap destinationPixMap;  // row bytes without their flag; the format is never 0
   /// A band: the pixels to draw, from the destination rectangle's top left, or null. A preflight:
-  /// not null when there is a clip, and not to be followed.
+  /// the clip, which is a ScanRegion** to be cast, or null.
   BitmapRecord* maskBits;
   const PixelMap* maskPixMap;  // the matte
   Rectangle sourceRect;

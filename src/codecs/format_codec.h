@@ -15,6 +15,7 @@
 #include <memory>
 
 #include "codecs/pixel_layouts.h"
+#include "drawing/ports/pixel_formats.h"
 #include "imagecompression/codec_support.h"
 
 namespace lumenfold {
@@ -64,11 +65,6 @@ std::int32_t needBandState(FormatCodec&, BandCapabilityRecord* needs) {
 template <typename State>
 State& bandStateOf(const BandDecodeRecord* band) {
   return *static_cast<State*>(band->bandStorage);
-}
-
-/// The pixel size stands in for a format of 0.
-inline FourCharacterCode formatOf(const PixelMap& map) {
-  return map.format != 0 ? map.format : map.pixelSize;
 }
 
 /// How much of the destination lies right of a band's first pixel and below it.

@@ -24,6 +24,13 @@ inline ErrorCode loadData(const DataLoadingProcRecord& loader, const std::uint8_
   return fails ? codecLoadingError : noError;
 }
 
+/// To a request for a size in bytes.
+inline ErrorCode answerSize(std::int64_t size, std::int32_t* out) {
+  if (!out || size < 0 || size > INT32_MAX) return parameterError;
+  *out = static_cast<std::int32_t>(size);
+  return noError;
+}
+
 /// Where a frame's data ends. The size in a band request counts from the frame's first byte, while
 /// its data pointer moves on from band to band.
 class FrameDataEnd {

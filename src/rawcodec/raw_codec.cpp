@@ -54,12 +54,6 @@ std::int32_t getCompressionTime(RawCodecInstance&, PixelMap**, const Rectangle*,
   return noError;
 }
 
-ErrorCode answerSize(std::int64_t size, std::int32_t* out) {
-  if (!out || size < 0 || size > INT32_MAX) return parameterError;
-  *out = static_cast<std::int32_t>(size);
-  return noError;
-}
-
 std::int32_t getMaxSize(RawCodecInstance&, PixelMap** map, const Rectangle* part,
                         std::int16_t depth, std::uint32_t, std::int32_t* size) {
   constexpr int spareBytes = 4;

@@ -27,10 +27,6 @@ inline FourCharacterCode storedFormat(FourCharacterCode subtype, const ImageDesc
   return subtype == rawCodecType ? static_cast<FourCharacterCode>(image.depth) : image.codecType;
 }
 
-inline FourCharacterCode formatOf(const PixelMap& map) {
-  return map.format != 0 ? map.format : map.pixelSize;
-}
-
 /// Only the window system can touch such pixels.
 inline bool isOutOfReach(const PixelMap& map) {
   return map.link && (*map.link)->flags & linkNeedsWindowSystem;

@@ -41,4 +41,9 @@ constexpr int bitsPerPixel(FourCharacterCode format) {
   return 0;
 }
 
+/// The pixel size stands in for a format of 0.
+inline FourCharacterCode formatOf(const PixelMap& map) {
+  return map.format != 0 ? map.format : map.pixelSize;
+}
+
 }  // namespace lumenfold
