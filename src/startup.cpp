@@ -21,6 +21,7 @@
 #include "frame/operations.h"
 #include "frame/threads.h"
 #include "frame/timers.h"
+#include "imagecompression/manager.h"
 #include "movie/core/clients.h"
 #include "storage/forks.h"
 #include "storage/resource_files.h"
@@ -84,6 +85,7 @@ constexpr StopStep stopSteps[] = {
     {"timer and service threads", [] { StopTimerAndServiceThreads(); }},
     {"first port", stopFirstPort},
     {"movies", stopMovieLayer},
+    {"compressed pictures", stopImageManager},
     {"palettes", stopPalettes},
     {"icons", stopIcons},
     {"components", stopComponentManager},

@@ -1,0 +1,40 @@
+// Handles and worlds that go away with their owner.
+#pragma once
+
+#include <lumenfold/colors.h>
+#include <lumenfold/memory.h>
+#include <lumenfold/offscreen.h>
+
+#include <memory>
+
+namespace lumenfold {
+
+struct HandleDestroyer {
+  template <typename Record>
+  void operator()(Record** handle) const {
+    DestroyHandle(asHandle(handle));
+  }
+};
+template <typename Record>
+using OwnedRecord = std::unique_ptr<Record*, HandleDestroyer>;
+
+struct WorldDisposer {
+  void operator()(DrawingPort* world) const { DisposeOffscreenWorld(world); }
+};
+using OwnedWorld = std::unique_ptr<DrawingPort, WorldDisposer>;
+
+/// Null without memory.
+template <typename Record>
+OwnedRecord<Record> copyOfRecord(Record** record) {
+  Handle copy = asHandle(record);
+  if (CloneHandleInPlace(&copy) != noError) return nullptr;
+  return OwnedRecord<Record>(reinterpret_cast<Record**>(copy));
+}
+
+/// A region that is made when it is first needed, and kept for the next time; null without memory.
+inline ScanRegion** madeOnce(OwnedRecord<ScanRegion>& region) {
+  if (!region) region.reset(NewEmptyRegion());
+  return region.get();
+}
+
+}  // namespace lumenfold
