@@ -11,6 +11,7 @@
 
 #include <optional>
 
+#include "drawing/ports/pixel_formats.h"
 #include "imagecompression/owned.h"
 
 namespace lumenfold {
@@ -54,9 +55,6 @@ constexpr int bitsOfDepth(int depth) {
 /// A format that is four characters, and no depth.
 constexpr bool isLayoutCode(FourCharacterCode format) { return format >> 24 != 0; }
 
-inline FourCharacterCode formatOf(const PixelMap& map) {
-  return map.format != 0 ? map.format : map.pixelSize;
-}
 inline std::uint32_t colorSeedOf(ColorLookupTable** colors) {
   return colors && *colors ? (*colors)->seed : 0;
 }
