@@ -184,10 +184,12 @@ inline constexpr ComponentRequest<18, std::int32_t(DrawingPort*, GraphicsDevice*
 inline constexpr ComponentRequest<64, std::int32_t(PixelMap**)> MediaHandlerSetMatte;
 inline constexpr ComponentRequest<79, std::int32_t(DrawingPort*, GraphicsDevice**)>
     MediaHandlerSetCompositionWorld;
-inline constexpr ComponentRequest<51, std::int32_t(std::uint8_t* opaque)> MediaHandlerIsOpaque;
+/// The flags come as drawsOpaque. What is see-through hides nothing, though it needs no buffer.
+inline constexpr std::uint32_t drawsOpaque = 1, drawsSeeThrough = 2;
+inline constexpr ComponentRequest<51, std::int32_t(std::uint32_t* flags)> MediaHandlerGetDrawFlags;
 inline constexpr ComponentRequest<66, std::int32_t(TimeValue* movieTime)> MediaHandlerGetNextChange;
 /// Reshapes the region, which comes as the track's, to what the media covers now.
-inline constexpr ComponentRequest<67, std::int32_t(ScanRegion** region)>
+inline constexpr ComponentRequest<67, std::int32_t(ScanRegion** region, TimeValue)>
     MediaHandlerGetSourceRegion;
 /// After an idle that answered idleKnowsChangedRegion.
 inline constexpr ComponentRequest<1340, std::int32_t(ScanRegion** region)>
@@ -236,7 +238,7 @@ struct GraphicsModeInput {
 inline constexpr ComponentRequest<81, std::int32_t(AtomContainer)> MediaHandlerSetInputMap;
 inline constexpr ComponentRequest<82, std::int32_t()> MediaHandlerReferencesChanged;
 /// The matrix that an input has set (parameterError without one), and a count of its changes.
-inline constexpr ComponentRequest<80, std::int32_t(TransformMatrix*, std::int32_t* changeCount)>
+inline constexpr ComponentRequest<80, std::int32_t(std::int32_t* changeCount, TransformMatrix*)>
     MediaHandlerGetInputMatrix;
 /// Null data ends the input's effect. The completion is called when the data is no longer needed.
 inline constexpr ComponentRequest<

@@ -51,6 +51,9 @@ inline constexpr Operation<2, 266, void(Movie, MovieDrawCompleteProc, Word refer
 inline constexpr Operation<2, 638, ErrorCode(Movie, std::int32_t)> MovieSetBufferHints;
 inline constexpr Operation<2, 639, ErrorCode(Movie, std::int32_t* out)> MovieGetBufferHints;
 
+/// A buffer of the client's in the place of the movie's own; null takes it back.
+inline constexpr Operation<2, 557, void(Movie, DrawingPort* world, GraphicsDevice**)> MovieSetClientCompositionWorld;
+
 inline constexpr Operation<2, 517, ErrorCode(Movie, ColorLookupTable**)> MovieSetColorTable;
 /// Its own, else that of its first video, else null.
 inline constexpr Operation<2, 518, ErrorCode(Movie, ColorLookupTable*** out)> MovieGetColorTable;
@@ -206,6 +209,8 @@ inline constexpr Operation<2, 727, void(Media, bool sendMatrix, bool sendRegion)
 inline constexpr Operation<2, 79, ErrorCode(Movie)> MovieUpdateCompositionBuffer;
 inline constexpr Operation<2, 293, void(Movie, bool tellTracks)> MovieReleaseCompositionBuffer;
 inline constexpr Operation<2, 589, ErrorCode(Media, Movie)> TrackAssignDrawingPort;
+/// Its handler draws in another way than before: the next turn asks it again.
+inline constexpr Operation<2, 393, void(Track)> TrackMarkMovieGeometryDirty;
 inline constexpr Operation<2, 546, ErrorCode(Track)> TrackCheckOnly;
 
 }  // namespace lumenfold

@@ -13,6 +13,7 @@
 
 namespace lumenfold {
 
+struct ImageDecompressionSequence;
 struct PixelPattern;
 
 // ---- What movies store, field by field, in host order ------------------------------------------
@@ -181,9 +182,9 @@ struct MovieComposition {
   ScanRegion** region = nullptr;
   DrawingDestination buffer;
   GraphicsDevice** target = nullptr;  // the screen that it was made for
-  std::int32_t colorSeed = 0;         // and its colours then
-  std::int16_t targetDepth = 0;
-  Word sequence = 0;  // of the image manager: moves the buffer to the port
+  std::uint32_t colorSeed = 0;         // and its colours then
+  
+  ImageDecompressionSequence* sequence = nullptr;  // of the image manager: moves the buffer to the port
   ScanRegion** sequenceClip = nullptr;
   DrawingDestination clientWorld;  // while there is one, the movie makes no buffer
   std::int32_t hints = 0;          // negative forbids a buffer

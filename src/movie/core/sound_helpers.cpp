@@ -1,0 +1,120 @@
+// What the movie layer does for sound media. A sound description's extensions follow its version 1
+// fields, up to its size:
+//
+//   size  4  big-endian, with these 8 bytes
+//   type  4
+//   data
+
+#include <lumenfold/media.h>
+#include <lumenfold/sample_descriptions.h>
+#include <lumenfold/sound_channels.h>
+
+#include "frame/memory.h"
+#include "frame/operations.h"
+#include "storage/byte_order.h"
+
+namespace lumenfold {
+namespace {
+
+constexpr std::int32_t firstExtension = sizeof(SoundDescriptionVersion1);
+constexpr std::int32_t headSize = 8;
+
+SoundDescription& fieldsOf(Handle description) { return *static_cast<SoundDescription*>(*description); }
+
+ErrorCode check(Handle description, FourCharacterCode type) {
+  if (!description || type == 0) return parameterError;
+  const std::ptrdiff_t length = std::ssize(bytesOf(description));
+  if (length < std::ptrdiff_t{sizeof(SoundDescription)}) return badCodecDataError;
+  return fieldsOf(description).size > length ? badCodecDataError : noError;
+}
+
+/// A size of 0: there is none.
+struct Extension {
+  std::int32_t offset = 0, size = 0;
+};
+
+ErrorCode findExtension(Handle description, FourCharacterCode type, Extension& found) {
+  const std::int32_t end = fieldsOf(description).size;
+  const std::uint8_t* bytes = bytesOf(description).data();
+  for (std::int32_t offset = firstExtension; offset < end;) {
+    const auto size = end - offset < headSize ? 0 : loadBigEndian<std::int32_t>(bytes + offset);
+    if (size < headSize || size > end - offset) return badCodecDataError;
+    if (loadBigEndian<FourCharacterCode>(bytes + offset + 4) == type) {
+      found = {offset, size};
+      break;
+    }
+    offset += size;
+  }
+  return noError;
+}
+
+ErrorCode getExtension(Handle description, Handle* out, FourCharacterCode type) {
+  if (!out) return parameterError;
+  Extension found;
+  ErrorCode error = check(description, type);
+  if (!error && fieldsOf(description).version == 0) error = extensionNotFoundError;
+  if (!error) error = findExtension(description, type, found);
+  if (!error && found.size) {
+    const LockedHandle locked(description);
+    error = NewHandleFromBytes(bytesOf(description).data() + found.offset + headSize, out, found.size - headSize);
+  }
+  if (error) *out = nullptr;
+  return error;
+}
+
+ErrorCode removeExtension(Handle description, FourCharacterCode type) {
+  if (const ErrorCode error = check(description, type)) return error;
+  if (fieldsOf(description).version == 0) return noError;
+  Extension found;
+  if (const ErrorCode error = findExtension(description, type, found); error || !found.size) return error;
+  SearchReplaceInHandle(description, found.offset, nullptr, found.size, "", 0);
+  fieldsOf(description).size -= found.size;
+  return noError;
+}
+
+ErrorCode addExtension(Handle description, Handle data, FourCharacterCode type) {
+  if (!data) return parameterError;
+  if (const ErrorCode error = removeExtension(description, type)) return error;
+  const SoundDescription old = fieldsOf(description);
+  const std::int32_t kept = old.version == 0 ? std::int32_t{sizeof old} : std::max<std::int32_t>(old.size, sizeof old);
+  const std::int32_t offset = std::max(kept, firstExtension);
+  const std::int64_t end = std::int64_t{offset} + headSize + GetHandleLength(data);
+  if (end > INT32_MAX) return memoryFullError;
+  ResizeHandle(description, static_cast<std::int32_t>(end));
+  if (const ErrorCode error = GetMemoryErrorWord()) return error;
+
+  const std::span bytes = bytesOf(description);
+  std::fill(bytes.begin() + kept, bytes.begin() + offset, 0);
+  BigEndianWriter out(bytes.subspan(static_cast<std::size_t>(offset)));
+  out.i32(static_cast<std::int32_t>(end - offset));
+  out.u32(type);
+  out.bytes(bytesOf(data));
+  if (old.version == 0) fieldsOf(description).version = 1;
+  fieldsOf(description).size = static_cast<std::int32_t>(end);
+  return noError;
+}
+
+ErrorCode openChannelRetrying(SoundChannel** channel, std::int16_t synthesizer,
+                              std::int32_t initialization, ChannelCallback callback) {
+  constexpr Word secondTry = 1;
+  const auto open = [=] {
+    return NewSoundChannel(channel, synthesizer, static_cast<std::uint32_t>(initialization), callback);
+  };
+  if (!open()) return noError;
+  const Word before = GetManagerGlobalWord();
+  SetManagerGlobalWord(before | secondTry);
+  const ErrorCode error = open();
+  SetManagerGlobalWord(before);
+  return error;
+}
+
+constexpr Implementation operations[] = {
+    implements<SoundDescriptionAddExtension, addExtension>(),
+    implements<SoundDescriptionGetExtension, getExtension>(),
+    implements<SoundDescriptionRemoveExtension, removeExtension>(),
+    implements<SoundChannelOpenRetrying, openChannelRetrying>(),
+};
+const OperationList soundHelperOperations{operations};
+
+}  // namespace
+}  // namespace lumenfold

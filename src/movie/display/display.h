@@ -1,0 +1,70 @@
+// What the movie layer's folders need of its display beyond the public operations.
+#pragma once
+
+#include <lumenfold/movie_display.h>
+
+#include <optional>
+
+#include "drawing/colors/colors.h"
+#include "drawing/ports/ports.h"
+#include "movie/core/records.h"
+#include "movie/display/regions.h"
+
+namespace lumenfold {
+
+inline bool hasFlags(const TrackRecord& track, std::uint32_t flags) {
+  return (track.header.versionAndFlags & flags) == flags;
+}
+
+/// What the movie covers must be worked out again, and so must its box.
+inline void markShapeStale(MovieRecord& movie) {
+  movie.display.recompute = true;
+  movie.display.boxValid = false;
+}
+void markGeometryStale(TrackRecord& track);
+
+void rebuildDrawingList(MovieRecord& movie);
+void recomputeDisplay(MovieRecord& movie, TimeValue time = currentMovieTime);
+void updateMatrices(TrackRecord& track);
+Rectangle currentBox(MovieRecord& movie);
+void disposeDisplay(MovieRecord& movie);
+
+/// The movie's buffer for a track that goes through it, else the movie's port.
+DrawingDestination sharedDestination(const TrackRecord& track);
+void assignDrawingPorts(MovieRecord& movie);
+ErrorCode assignDrawingPort(TrackRecord& track);
+void sendGeometry(TrackRecord& track, bool matrix, bool region);
+
+/// Makes a port current, drawing black on white, for a scope. No port: nothing changes.
+class PlainDrawingScope {
+ public:
+  explicit PlainDrawingScope(DrawingDestination to);
+
+ private:
+  CurrentPortScope port_;
+  std::optional<BlackOnWhiteScope> colors_;
+};
+
+/// Erases part of the current port in the movie's way: with its procedure, or its background.
+/// Nothing outside `within` changes.
+ErrorCode eraseForMovie(MovieRecord& movie, ScanRegion** region, ScanRegion** within);
+
+/// The movie has another usage for a scope, and so other tracks take part.
+class UsageScope {
+ public:
+  UsageScope(MovieRecord& movie, std::uint16_t usage)
+      : movie_(movie), usage_(std::exchange(movie.usage, usage)) {
+    rebuildDrawingList(movie);
+  }
+  ~UsageScope() {
+    movie_.usage = usage_;
+    rebuildDrawingList(movie_);
+  }
+  UsageScope(const UsageScope&) = delete;
+
+ private:
+  MovieRecord& movie_;
+  std::uint16_t usage_;
+};
+
+}  // namespace lumenfold
