@@ -1,5 +1,6 @@
 #include "movie/display/composition.h"
 
+#include <lumenfold/fixed_math.h>
 #include <lumenfold/image_descriptions.h>
 #include <lumenfold/image_sequences.h>
 #include <lumenfold/media.h>
@@ -23,14 +24,17 @@ GraphicsDevice** deepestScreenUnder(const DrawingPort& port, const Rectangle& bo
   const Rectangle global = offset(box, -origin.left, -origin.top);
   GraphicsDevice** deepest = nullptr;
   for (GraphicsDevice** each = GetDeviceListHead(); each; each = (*each)->next)
-    if (meet((*each)->rect, global) && (!deepest || mapOf(each).pixelSize > mapOf(deepest).pixelSize)) deepest = each;
+    if (meet((*each)->rect, global) &&
+        (!deepest || mapOf(each).pixelSize > mapOf(deepest).pixelSize))
+      deepest = each;
   return deepest;
 }
 
 /// Under the track, or without one under the whole movie.
 GraphicsDevice** targetDevice(MovieRecord& movie, const TrackRecord* track) {
   if (!movie.port || (track && !track->display.bounds)) return nullptr;
-  if (!isOnScreen(&movie.port->bitmap)) return movie.device ? movie.device : GetOffscreenDevice(movie.port);
+  if (!isOnScreen(&movie.port->bitmap))
+    return movie.device ? movie.device : GetOffscreenDevice(movie.port);
   GraphicsDevice** first = GetDeviceListHead();
   if (!first || !(*first)->next) return first;
   return deepestScreenUnder(*movie.port, track ? boxOf(track->display.bounds) : currentBox(movie));
@@ -41,7 +45,8 @@ std::int16_t depthOf(const PixelMap& map) { return static_cast<std::int16_t>(map
 std::int16_t getTargetDepth(MovieRecord& movie, Track track, GraphicsDevice*** deviceOut) {
   if (movie.port && track) {
     const TrackDisplay& display = (*track)->display;
-    DrawingPort* own = display.own.port || display.direct ? display.own.port : movie.composition.buffer.port;
+    DrawingPort* own =
+        display.own.port || display.direct ? display.own.port : movie.composition.buffer.port;
     if (own && own->isColor()) {
       giveOut(deviceOut, GetOffscreenDevice(own));
       return depthOf(**own->color.map);
@@ -82,8 +87,9 @@ ErrorCode startSequence(MovieRecord& movie, const Rectangle& bounds) {
   OffsetMatrix(&place, toFixed(bounds.left), toFixed(bounds.top));
   Region clip = Region::empty();
   ImageSequence sequence = nullptr;
-  if (clip && !StartDecompressionSequence(&sequence, description, movie.port, movie.device, nullptr, &place,
-                                          ditherCopy, clip, 0, normalQuality, CodecChoiceAny)) {
+  if (clip &&
+      !StartDecompressionSequence(&sequence, description, movie.port, movie.device, nullptr, &place,
+                                  ditherCopy, clip, 0, normalQuality, CodecChoiceAny)) {
     composition.sequence = sequence;
     composition.sequenceClip = clip.release();
   }
@@ -101,7 +107,9 @@ ErrorCode makeBuffer(MovieRecord& movie, GraphicsDevice** screen, const Rectangl
   composition.target = screen;
   composition.colorSeed = colorSeedOf(screen);
   DrawingPort* world = nullptr;
-  if (NewOffscreenWithPixelFormat(&world, bufferFormatFor(mapOf(screen)), &bounds, mapOf(screen).colorTable, screen, worldUsesGivenDevice) || !world)
+  if (NewOffscreenWithPixelFormat(&world, bufferFormatFor(mapOf(screen)), &bounds,
+                                  mapOf(screen).colorTable, screen, worldUsesGivenDevice) ||
+      !world)
     return noError;
   composition.buffer = {world, GetOffscreenDevice(world)};
   movie.display.fullRedraw = true;  // it holds nothing yet
@@ -126,7 +134,9 @@ void setClientWorld(MovieRecord& movie, DrawingPort* world, GraphicsDevice** dev
   composition.buffer = composition.clientWorld = {world, device};
   movie.display.fullRedraw = true;
   disposeBuffer(movie, old, composition.needed);
-  forEachTrack(movie, [=](TrackRecord& track) { tellHandler(track.handler(), MediaHandlerSetCompositionWorld, world, device); });
+  forEachTrack(movie, [=](TrackRecord& track) {
+    tellHandler(track.handler(), MediaHandlerSetCompositionWorld, world, device);
+  });
 }
 
 ErrorCode setHints(MovieRecord& movie, std::int32_t hints) {
@@ -145,12 +155,14 @@ void moveBufferToPort(MovieRecord& movie, PixelMap** pixels, const Rectangle& ar
   ScanRegion** mask = composition.region ? composition.region : movie.display.visible;
   const PlainDrawingScope drawing({movie.port, movie.device});
   if (!composition.sequence)
-    return TransferBits(&composition.buffer.port->bitmap, &movie.port->bitmap, &area, &area, ditherCopy, mask);
+    return TransferBits(&composition.buffer.port->bitmap, &movie.port->bitmap, &area, &area,
+                        ditherCopy, mask);
   SetRegionToRect(composition.sequenceClip, &area);
   if (mask) IntersectRegions(composition.sequenceClip, mask, composition.sequenceClip);
   SequenceSetClip(composition.sequence, composition.sequenceClip);
   const std::int32_t size = heightOf((*pixels)->bounds) * (*pixels)->bytesPerRow();
-  RunDecompressionFrame(composition.sequence, GetOffscreenPixelsAddress(pixels), size, 0, nullptr, nullptr);
+  RunDecompressionFrame(composition.sequence, GetOffscreenPixelsAddress(pixels), size, 0, nullptr,
+                        nullptr);
 }
 
 /// A screen with other colours needs another buffer, and may suit other tracks.
@@ -188,7 +200,8 @@ ErrorCode updateCompositionBuffer(MovieRecord& movie) {
   GraphicsDevice** screen = targetDevice(movie, nullptr);
   const bool wanted = !isEmpty(bounds) && isActiveScreen(screen) && composition.hints >= 0;
   const DrawingPort* present = composition.buffer.port;
-  if (wanted && present && composition.target == screen && composition.colorSeed == colorSeedOf(screen) && present->portRect == bounds)
+  if (wanted && present && composition.target == screen &&
+      composition.colorSeed == colorSeedOf(screen) && present->portRect == bounds)
     return noError;
 
   DrawingPort* old = takeBuffer(composition);
@@ -216,7 +229,8 @@ void beginComposing(MovieRecord& movie, const Rectangle& area) {
   } else if (movie.port && composition.region) {
     // Tracks that draw directly are not asked to draw again, so their pixels must stay.
     SetCurrentPortAndDevice(movie.port, movie.device);
-    eraseForMovie(movie, movie.display.visible, Region::clipped(Region::of(area), composition.region));
+    eraseForMovie(movie, movie.display.visible,
+                  Region::clipped(Region::of(area), composition.region));
   }
 }
 
@@ -235,9 +249,11 @@ DrawingDestination sharedDestination(const TrackRecord& track) {
 
 ErrorCode assignDrawingPort(TrackRecord& track) {
   if (!track.handler()) return noError;
-  const DrawingDestination to = track.display.own.port ? track.display.own : sharedDestination(track);
+  const DrawingDestination to =
+      track.display.own.port ? track.display.own : sharedDestination(track);
   track.display.current = to;
-  MediaSetFlags(track.media, to.port == movieOf(track).port ? 0 : mediaDrawsOutsideMoviePort, mediaDrawsOutsideMoviePort);
+  MediaSetFlags(track.media, to.port == movieOf(track).port ? 0 : mediaDrawsOutsideMoviePort,
+                mediaDrawsOutsideMoviePort);
   return tellHandler(track.handler(), MediaHandlerSetPort, to.port, to.device);
 }
 
