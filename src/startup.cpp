@@ -23,6 +23,8 @@
 #include "frame/timers.h"
 #include "imagecompression/manager.h"
 #include "movie/core/clients.h"
+#include "movie/preferences/file_types.h"
+#include "movie/preferences/preferences.h"
 #include "storage/forks.h"
 #include "storage/resource_files.h"
 #include "toolbox/text_edit/open_text.h"
@@ -61,6 +63,8 @@ constexpr StartStep startSteps[] = {
     {"files", run<startFileManager>},
     {"resources", run<startResourceManager>},
     {"movies", run<startMovieLayer>},
+    {"preferences", run<startPreferences>},
+    {"file types", run<startFileTypes>},
     {"components", run<startComponents>},
     {"drawing", run<startDrawing>, Failure::ends},
     {"bit-transfer engine", run<startTransferEngine>},
@@ -93,6 +97,8 @@ constexpr StopStep stopSteps[] = {
     {"text", stopText},
     {"bit-transfer engine", stopTransferEngine},
     {"drawing", stopDrawing},
+    {"file types", stopFileTypes},
+    {"preferences", stopPreferences},
     {"resources", stopResourceManager},
     {"files", stopFileManager},
     {"capabilities", stopCapabilities},

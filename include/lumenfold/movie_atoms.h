@@ -39,8 +39,8 @@ struct AtomWriter {
 };
 
 /// To a resource: put its handle into `output` first; the writer disposes of its own buffer at the
-/// end. To a file: set `file` and `fileOffset` first. Otherwise to `output`, which is made when it
-/// is null; it is the caller's, and its length may be more than `fill`.
+/// end. To a file: set `file` and `fileOffset` afterwards. Otherwise to `output`, which is made
+/// when it is null; it is the caller's, and its length may be more than `fill`.
 inline constexpr Operation<2, 468, ErrorCode(AtomWriter*, bool toResource, bool toFile)>
     AtomWriterBegin;
 inline constexpr Operation<2, 469, ErrorCode(AtomWriter*)> AtomWriterEnd;

@@ -19,7 +19,7 @@ inline constexpr std::uint16_t progressFlatten = 1, progressInsertTrack = 2,
 inline const auto standardProgressWindow = fromWord<ProgressProc>(-1);
 inline constexpr FourCharacterCode progressComponentType = "prog"_4cc;
 /// Its procedure takes the instance as its reference value.
-inline constexpr ComponentRequest<2, ProgressProc()> ProgressComponentGetProc;
+inline constexpr ComponentRequest<2, std::int32_t(ProgressProc* out)> ProgressComponentGetProc;
 
 inline constexpr Operation<2, 410, void(Movie, ProgressProc, Word reference)> MovieSetProgressProc;
 

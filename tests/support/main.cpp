@@ -4,8 +4,13 @@
 #include <gtest/gtest.h>
 #include <lumenfold/startup.h>
 
+#include "platform/system/folders.h"
+#include "support/temporary_folder.h"
+
 int main(int argc, char** argv) {
   testing::InitGoogleTest(&argc, argv);
+  const TemporaryFolder preferences;
+  lumenfold::platform::setPreferencesFolder(preferences.host("").string());
   lumenfold::LibraryInitialize(0);
   const int result = RUN_ALL_TESTS();
   while (lumenfold::LibraryTerminate() > 0) {

@@ -34,30 +34,26 @@ struct Preference {
   std::vector<std::pair<FourCharacterCode, std::uint8_t>> items;
   std::vector<std::uint8_t> oldForm;
 };
-Preference preference;
 
-bool readPreference(std::span<const FourCharacterCode> path, std::span<std::uint8_t> out) {
-  EXPECT_EQ(path[0], "disp"_4cc);
-  if (path.size() == 1) {
-    std::copy_n(preference.oldForm.begin(), std::min(preference.oldForm.size(), out.size()),
-                out.begin());
-    return !preference.oldForm.empty();
-  }
+void prefer(const Preference& preference) {
+  AtomContainer item;
+  AtomReference display;
+  AtomContainerNew(&item);
+  AtomInsertChild(item, rootAtom, "disp"_4cc, 1, 0, std::ssize(preference.oldForm),
+                  preference.oldForm.data(), &display);
   for (const auto& [type, value] : preference.items)
-    if (type == path[1]) out[0] = value;
-  return true;
+    AtomInsertChild(item, display, type, 1, 0, 1, &value, nullptr);
+  EXPECT_EQ(PreferencesSetItem("disp"_4cc, item), 0);
+  AtomContainerDispose(item);
 }
 
 /// Starts the library anew on a desktop of its own, and leaves things as they were.
 class Display : public testing::Test {
  protected:
-  Display() : before_(desktop::mode()) {
-    preference = {};
-    hooks::readPreference = readPreference;
-  }
+  Display() : before_(desktop::mode()) {}
   ~Display() override {
+    if (hooks::readPreference) prefer({});  // while the library runs
     LibraryTerminate();
-    hooks::readPreference = nullptr;
     desktop::setScreenSaver(false);
     desktop::setDirectAccess(true, true);
     desktop::setMode(before_);
@@ -109,7 +105,7 @@ TEST_F(Display, IsReachedAsFlagsPreferenceAndTheSystemAllow) {
   };
   for (const Case& each : cases) {
     SCOPED_TRACE(&each - cases);
-    preference = each.preference;
+    prefer(each.preference);
     desktop::setDirectAccess(each.directDraw, each.dci);
     ASSERT_EQ(restart(each.flags), 0);
     EXPECT_EQ(wayToTheScreen(), each.way);
@@ -121,7 +117,7 @@ TEST_F(Display, IsReachedAsFlagsPreferenceAndTheSystemAllow) {
 TEST_F(Display, PreferenceKeepsOddFormatsOutOfNativeBitmaps) {
   constexpr Rectangle bounds{0, 0, 10, 10};
   for (const bool plain : {false, true}) {
-    preference = {{{"uwfo"_4cc, plain}}, {}};
+    prefer({{{"uwfo"_4cc, plain}}, {}});
     ASSERT_EQ(restart(), 0);
     for (const FourCharacterCode format : {FourCharacterCode{16}, pixelFormat::little565}) {
       DrawingPort* world = nullptr;

@@ -1,0 +1,55 @@
+// Finding the components that others bring: importers, exporters, compressors.
+#pragma once
+
+#include <lumenfold/components.h>
+
+#include <vector>
+
+namespace lumenfold {
+
+/// The type of the graphics importers, and the subtype of the movie importer that uses them.
+inline constexpr FourCharacterCode imageFileKind = "grip"_4cc;
+
+inline ComponentReference firstComponent(const ComponentDescription& wanted) {
+  return FindNextMatchingComponent(0, &wanted);
+}
+
+/// In the order of the registry.
+inline std::vector<ComponentReference> matchingComponents(const ComponentDescription& wanted) {
+  std::vector<ComponentReference> found;
+  for (ComponentReference each = 0; (each = FindNextMatchingComponent(each, &wanted));)
+    found.push_back(each);
+  return found;
+}
+
+/// Of a component or an instance; zeros for neither. The mask holds the component's reference.
+inline ComponentDescription descriptionOf(ComponentReference component) {
+  ComponentDescription description = {};
+  GetComponentDescription(component, &description, nullptr, nullptr, nullptr);
+  return description;
+}
+
+/// A component's answer as an error code.
+inline ErrorCode errorOf(std::int32_t answer) { return static_cast<ErrorCode>(answer); }
+inline bool isUnsupported(std::int32_t answer) {
+  return errorOf(answer) == errorOf(badSelectorResult);
+}
+
+/// What a client may give as a component or as an open instance: a component is opened for the
+/// scope, an instance stays open.
+class ComponentInUse {
+ public:
+  ComponentInUse() = default;
+  explicit ComponentInUse(ComponentReference given) : instance_(given) {
+    if (static_cast<ComponentReference>(descriptionOf(given).flagsMask) != given) return;
+    opened_ = OwnedInstance(OpenComponentInstance(given));
+    instance_ = opened_;
+  }
+  operator InstanceReference() const { return instance_; }
+
+ private:
+  OwnedInstance opened_;
+  InstanceReference instance_ = 0;
+};
+
+}  // namespace lumenfold

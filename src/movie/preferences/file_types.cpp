@@ -1,0 +1,106 @@
+#include "movie/preferences/file_types.h"
+
+#include <lumenfold/movie_exchange.h>
+#include <lumenfold/preferences.h>
+
+#include "frame/hooks.h"
+#include "frame/memory.h"
+#include "frame/operations.h"
+#include "frame/owned_handle.h"
+#include "frame/text.h"
+#include "movie/core/record_operations.h"
+#include "movie/exchange/component_search.h"
+#include "storage/resource_files.h"
+
+namespace lumenfold {
+namespace {
+
+constexpr std::int16_t tableResource = -19071;
+
+struct FileTypeEntry {
+  FourCharacterCode extension, type, creator;
+};
+
+/// Doesn't change while the library runs: any thread may read it.
+std::vector<FileTypeEntry> table;
+
+FourCharacterCode inCapitals(FourCharacterCode code) {
+  FourCharacterCode capitals = 0;
+  for (int shift = 24; shift >= 0; shift -= 8)
+    capitals =
+        capitals << 8 | static_cast<std::uint8_t>(upperCase(static_cast<char>(code >> shift)));
+  return capitals;
+}
+
+ErrorCode lookUp(FourCharacterCode extension, FourCharacterCode* type, FourCharacterCode* creator) {
+  giveOut(type, 0);
+  giveOut(creator, 0);
+  for (const FileTypeEntry& entry : table) {
+    if (inCapitals(entry.extension) != inCapitals(extension)) continue;
+    giveOut(type, entry.type);
+    giveOut(creator, entry.creator);
+    return noError;
+  }
+  return table.empty() ? resourceNotFoundError : userDataNotFoundError;
+}
+
+std::vector<FourCharacterCode> extensionsOfImporters(FourCharacterCode kind, bool all) {
+  std::vector<FourCharacterCode> extensions;
+  const std::uint32_t mask = importerByExtension | (all ? 0 : importerNotForOpening);
+  for (const ComponentReference each : matchingComponents({kind, 0, 0, importerByExtension, mask}))
+    extensions.push_back(descriptionOf(each).subtype);
+  return extensions;
+}
+
+constexpr Implementation operations[] = {implements<GetFileTypeListResource, lookUp>()};
+const OperationList fileTypeOperations{operations};
+
+}  // namespace
+
+void startFileTypes() {
+  const ResourceSettingsScope before;
+  SelectResourceFile(moduleResourceFile());
+  const auto bytes = bytesOf(LoadResourceById("fttl"_4cc, tableResource));
+  table.resize(bytes.size() / sizeof(FileTypeEntry));
+  if (!table.empty()) std::memcpy(table.data(), bytes.data(), table.size() * sizeof(FileTypeEntry));
+  table.erase(std::ranges::find(table, 0u, &FileTypeEntry::extension), table.end());
+  hooks::fileTypeOfExtension = [](FourCharacterCode extension, FourCharacterCode* type) {
+    return lookUp(extension, type, nullptr);
+  };
+}
+
+void stopFileTypes() {
+  hooks::fileTypeOfExtension = nullptr;
+  table.clear();
+}
+
+std::vector<FourCharacterCode> ListFileTypesOfKind(FourCharacterCode fileType) {
+  std::vector<FourCharacterCode> extensions;
+  for (const FileTypeEntry& entry : table)
+    if (entry.type == fileType) extensions.push_back(entry.extension);
+  return extensions;
+}
+
+std::vector<FourCharacterCode> ListMovieImporterTypes(bool all) {
+  return extensionsOfImporters(movieImporterType, all);
+}
+
+std::vector<FourCharacterCode> ListGraphicsImporterTypes(bool all) {
+  return extensionsOfImporters(imageFileKind, all);
+}
+
+std::optional<std::string> FindImporterInfoForFileType(FourCharacterCode fileType,
+                                                       bool skipMovieImporters) {
+  ComponentReference importer = 0;
+  if (!skipMovieImporters)
+    importer = firstComponent({movieImporterType, fileType, 0, 0, importerByExtension});
+  if (!importer) importer = firstComponent({imageFileKind, fileType, 0, 0, importerByExtension});
+  const OwnedHandle name(AllocateHandle(0));
+  if (!importer || !name) return std::nullopt;
+  ComponentDescription description;
+  GetComponentDescription(importer, &description, name, nullptr, nullptr);
+  const auto bytes = bytesOf(name);
+  return bytes.empty() || bytes[0] >= bytes.size() ? "" : std::string(textOf(bytes.data()));
+}
+
+}  // namespace lumenfold

@@ -1,0 +1,198 @@
+// The preferences file holds the bytes of one atom container. While nobody has borrowed it, the
+// container is purgeable and is read again when it is gone.
+
+#include "movie/preferences/preferences.h"
+
+#include <lumenfold/system_services.h>
+
+#include <string>
+
+#include "frame/hooks.h"
+#include "frame/memory.h"
+#include "frame/operations.h"
+#include "frame/owned_handle.h"
+#include "movie/containers/atom_tree.h"
+#include "movie/preferences/special_folders.h"
+#include "platform/system/folders.h"
+#include "storage/file_errors.h"
+#include "storage/resource_files.h"
+
+namespace lumenfold {
+namespace {
+
+constexpr std::int16_t fileNameResource = -19102;
+constexpr std::int16_t systemDisk = -32768;
+constexpr FourCharacterCode fileType = "pref"_4cc, fileCreator = 0x8C6E6436;
+constexpr AtomId itemId = 1;
+
+/// Under the library lock.
+struct {
+  bool started = false;
+  AtomContainer container = nullptr;
+  int loans = 0;
+} preferences;
+
+// ---- The file ----------------------------------------------------------------------------------
+
+ErrorCode locateFile(FileSpec* out) {
+  const ResourceSettingsScope before;
+  SelectResourceFile(moduleResourceFile());
+  SetResourceLoadFlag(true);
+  const auto name = bytesOf(LoadResourceById("STR "_4cc, fileNameResource));
+  if (name.empty()) return resourceNotFoundError;
+  const std::string fileName(textOf(name.data()));
+
+  std::int16_t volume;
+  std::int32_t directory;
+  char folder[longestFolderPath];
+  if (const ErrorCode error =
+          LocateSpecialFolder(systemDisk, preferencesFolderKind, true, &volume, &directory, folder))
+    return error;
+  *out = FileSpec(folder + fileName);
+  return noError;
+}
+
+/// A folder that can't be written, or another user's file, only means that nothing is remembered.
+bool isDenial(ErrorCode error) {
+  return error == diskProtectedError || error == writeProtectedError ||
+         error == accessRefusedError || error == permissionError;
+}
+
+/// Null for what is no intact container.
+OwnedHandle readContainer(FileReference file) {
+  std::int32_t length = 0;
+  if (GetFileLength(file, &length) != noError) return {};
+  OwnedHandle container(AllocateSystemHandle(length));
+  if (!container || ReadFileRef(file, &length, bytesOf(container).data()) != noError) return {};
+  if (!AtomTree(container).isIntact()) return {};
+  std::memset(&bytesOf(container)[AtomTree::lockCountOffset], 0, sizeof(std::uint16_t));
+  return container;
+}
+
+ErrorCode load(AtomContainer* out) {
+  FileSpec spec;
+  if (const ErrorCode error = locateFile(&spec)) return error;
+  FileReference file;
+  ErrorCode error = OpenFileSpecDataFork(&spec, FilePermission::read, &file);
+  if (error == noError) {
+    *out = readContainer(file).release();
+    CloseFileRef(file);
+  } else if (error == fileNotFoundError) {
+    error = CreateFileFromSpec(&spec, fileCreator, fileType, -1);
+  }
+  if (error != noError && !isDenial(error)) return error;
+  return *out ? noError : AtomContainerNew(out);
+}
+
+ErrorCode store(AtomContainer container) {
+  FileSpec spec;
+  if (const ErrorCode error = locateFile(&spec)) return error;
+  const bool hasKeys = !AtomTree(container).childrenOf(rootAtom, accessKeysItem).empty();
+  if (hasKeys && !platform::restrictToOwner(spec.path())) return lastFileError();
+
+  FileParamBlock block;
+  if (const ErrorCode error = OpenFileSpecDataFork(&spec, FilePermission::readWrite, &block.file))
+    return error;
+  std::int32_t length = GetHandleLength(container);
+  ErrorCode error = WriteFileRef(block.file, &length, *container);
+  if (error == noError) error = SetFileLength(block.file, length);
+  if (error == noError) error = FlushFileByParamBlock(&block);
+  CloseFileRef(block.file);
+  return error;
+}
+
+// ---- Loans -------------------------------------------------------------------------------------
+
+ErrorCode borrow(AtomContainer* out) {
+  if (!out || !preferences.started) return parameterError;
+  *out = nullptr;
+  if (!preferences.container || !*preferences.container) {
+    replaceHandle(preferences.container, nullptr);
+    if (const ErrorCode error = load(&preferences.container)) return error;
+  }
+  MarkHandleUnpurgeable(preferences.container);
+  ++preferences.loans;
+  *out = preferences.container;
+  return noError;
+}
+
+ErrorCode giveBack(AtomContainer container, bool writeFile) {
+  if (!container || container != preferences.container || !*container) return parameterError;
+  const ErrorCode error = writeFile ? store(container) : noError;
+  if (preferences.loans > 0) --preferences.loans;
+  if (preferences.loans == 0 && error == noError) MarkHandlePurgeable(container);
+  return error;
+}
+
+// ---- Items -------------------------------------------------------------------------------------
+
+ErrorCode getItem(FourCharacterCode type, AtomContainer* out) {
+  if (type == 0 || !out) return parameterError;
+  *out = nullptr;
+  const PreferencesLoan loan;
+  if (loan.error()) return loan.error();
+  const auto item = AtomTree(loan.container()).child(rootAtom, type, itemId);
+  return item ? AtomContainerCopySubtree(loan.container(), item->reference(), out)
+              : AtomContainerNew(out);
+}
+
+ErrorCode setItem(FourCharacterCode type, AtomContainer given) {
+  const auto items = AtomTree(given).childrenOf(rootAtom, type);
+  if (items.empty()) return parameterError;
+  OwnedHandle copy;
+  ErrorCode error = AtomContainerCopySubtree(given, items.front().reference(), copy.place());
+  if (!error) error = AtomSetId(copy, AtomTree(copy).childrenOf(rootAtom, type)[0].offset, itemId);
+  if (error) return error;
+
+  PreferencesLoan loan;
+  if (loan.error()) return loan.error();
+  if (const auto old = AtomTree(loan.container()).child(rootAtom, type, itemId))
+    error = AtomRemove(loan.container(), old->reference());
+  if (!error) error = AtomInsertChildrenFrom(loan.container(), rootAtom, copy);
+  return error ? error : loan.save();
+}
+
+bool readLeaf(std::span<const FourCharacterCode> path, std::span<std::uint8_t> out) {
+  const PreferencesLoan loan;
+  const AtomTree tree(loan.container());
+  auto atom = tree.at(rootAtom);
+  for (const FourCharacterCode type : path)
+    if (atom) atom = tree.child(atom->reference(), type, itemId);
+  if (!atom || atom->childCount != 0) return false;
+  const auto data = tree.payloadOf(*atom);
+  std::copy_n(data.begin(), std::min(data.size(), out.size()), out.begin());
+  return true;
+}
+
+constexpr Implementation operations[] = {
+    implements<ReadPreferences, borrow>(),
+    implements<WritePreferences, giveBack>(),
+    implements<PreferencesGetItem, getItem>(),
+    implements<PreferencesSetItem, setItem>(),
+};
+const OperationList preferenceOperations{operations};
+
+}  // namespace
+
+PreferencesLoan::PreferencesLoan() : error_(borrow(&container_)) {}
+
+PreferencesLoan::~PreferencesLoan() {
+  if (container_) giveBack(container_, false);
+}
+
+ErrorCode PreferencesLoan::save() { return giveBack(std::exchange(container_, nullptr), true); }
+
+void startPreferences() {
+  preferences.started = true;
+  hooks::findSpecialFolder = FindSpecialFolder;
+  hooks::readPreference = readLeaf;
+}
+
+void stopPreferences() {
+  hooks::findSpecialFolder = nullptr;
+  hooks::readPreference = nullptr;
+  destroyRecord(preferences.container);
+  preferences = {};
+}
+
+}  // namespace lumenfold

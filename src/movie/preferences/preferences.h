@@ -1,0 +1,32 @@
+// The preferences, and the hooks through which lower folders reach them and the special folders.
+#pragma once
+
+#include <lumenfold/preferences.h>
+
+namespace lumenfold {
+
+void startPreferences();
+void stopPreferences();
+
+/// The item that holds the permanent access keys.
+inline constexpr FourCharacterCode accessKeysItem = "akey"_4cc;
+
+/// Borrows the preferences for a scope.
+class PreferencesLoan {
+ public:
+  PreferencesLoan();
+  ~PreferencesLoan();
+  PreferencesLoan(const PreferencesLoan&) = delete;
+
+  /// Why there is no container.
+  ErrorCode error() const { return error_; }
+  AtomContainer container() const { return container_; }
+  /// Writes the file, and ends the loan.
+  ErrorCode save();
+
+ private:
+  AtomContainer container_ = nullptr;
+  ErrorCode error_;
+};
+
+}  // namespace lumenfold
