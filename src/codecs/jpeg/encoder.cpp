@@ -87,7 +87,7 @@ std::uint32_t Encoder::putSegment(int code, Body body) {
   const std::size_t start = out_.size();
   put(0, 2);
   body();
-  BigEndianWriter({&out_[start], 2}).u16(static_cast<std::uint16_t>(out_.size() - start));
+  BigEndianWriter(&out_[start], 2).u16(static_cast<std::uint16_t>(out_.size() - start));
   return static_cast<std::uint32_t>(start);
 }
 
@@ -157,7 +157,7 @@ void Encoder::WriteJpegHeaders() {
   field.data = static_cast<std::uint32_t>(out_.size());
 
   if (settings_.wrapping == Wrapping::interchange) return;
-  BigEndianWriter header({&out_[fieldHeaderAt], FieldHeader::storedSize});
+  BigEndianWriter header(&out_[fieldHeaderAt], FieldHeader::storedSize);
   for (const std::uint32_t number : {0u, FieldHeader::tag, 0u, 0u, 0u, field.quantTables,
                                      field.huffmanTables, field.frame, field.scan, field.data})
     header.u32(number);
