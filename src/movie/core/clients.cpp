@@ -10,6 +10,7 @@
 #include "frame/library_lock.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
+#include "movie/files/open_files.h"
 #include "movie/time/time_records.h"
 #include "platform/system/system.h"
 #include "storage/resource_files.h"
@@ -77,7 +78,7 @@ void disposeBelongings(MovieClient& client) {
   ++client.useCount;  // what goes with the movies may register and unregister
   disposeMoviesOf(client.process);
   closeDeferredWork(client.deferred);
-  client.openFiles.clear();
+  forgetMovieFiles(client);
   destroyRecord(std::exchange(client.accessKeys, nullptr));
   client.tornDown = true;
   chooseCurrentClient();

@@ -10,7 +10,6 @@
 
 namespace lumenfold {
 
-struct MovieFileEntry;
 struct DeferredWork;
 
 struct MovieClient {
@@ -18,7 +17,6 @@ struct MovieClient {
   std::int32_t useCount = 1;
   bool tornDown = false;
   std::uint16_t nextMovie = 0;  // where TaskMovies goes on
-  std::vector<std::shared_ptr<MovieFileEntry>> openFiles;
   Handle accessKeys = nullptr;
 
   // Threads at interrupt level report errors too.

@@ -76,8 +76,7 @@ struct MediaRecord {
   std::uint32_t changeCount = 0;
   MediaHeader header;
   UserData userData = nullptr;
-  std::vector<std::uint16_t> dataReferenceMap;  // while its samples are copied by reference
-  std::int16_t dataReferenceIndex = -1;         // where samples are added; -1: none chosen
+  std::int16_t dataReferenceIndex = -1;  // where samples are added; -1: none chosen
   bool dataHandlersOpen = false;
   bool excludedFromMasterClock = false;  // while it is disposed of
   AtomContainer inputMap = nullptr;
@@ -182,9 +181,10 @@ struct MovieComposition {
   ScanRegion** region = nullptr;
   DrawingDestination buffer;
   GraphicsDevice** target = nullptr;  // the screen that it was made for
-  std::uint32_t colorSeed = 0;         // and its colours then
-  
-  ImageDecompressionSequence* sequence = nullptr;  // of the image manager: moves the buffer to the port
+  std::uint32_t colorSeed = 0;        // and its colours then
+
+  ImageDecompressionSequence* sequence =
+      nullptr;  // of the image manager: moves the buffer to the port
   ScanRegion** sequenceClip = nullptr;
   DrawingDestination clientWorld;  // while there is one, the movie makes no buffer
   std::int32_t hints = 0;          // negative forbids a buffer
@@ -244,7 +244,7 @@ struct MovieRecord {
   MovieComposition composition;
 
   MovieProgress progress;
-  Handle descriptionScratch = nullptr, sampleScratch = nullptr;  // MovieReleaseEditCaches
+  Handle sampleScratch = nullptr;  // MovieReleaseEditCaches
   std::shared_ptr<MovieLoadState> loadState;
 };
 

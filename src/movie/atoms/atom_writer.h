@@ -1,0 +1,42 @@
+// Writing atoms from spans, on top of the writer's operations:
+//
+//   return writeAtom(writer, "edts"_4cc, [&] { return writeLeaf(writer, "elst"_4cc, bytes); });
+#pragma once
+
+#include <lumenfold/movie_atoms.h>
+
+#include <span>
+
+namespace lumenfold {
+
+inline constexpr std::uint32_t atomHeaderSize = 8;
+
+/// The bytes must not lie in a purgeable handle.
+ErrorCode appendBytes(AtomWriter* writer, std::span<const std::uint8_t> bytes);
+
+/// Runs the steps in turn, up to the first one that fails.
+template <typename... Steps>
+ErrorCode inTurn(Steps... steps) {
+  ErrorCode error = noError;
+  (void)(... && ((error = static_cast<ErrorCode>(steps())) == noError));
+  return error;
+}
+
+/// An atom around what the steps write.
+template <typename... Steps>
+ErrorCode writeAtom(AtomWriter* writer, FourCharacterCode type, Steps... steps) {
+  std::uint32_t start = 0;
+  return inTurn([&] { return BeginAtom(writer, &start, type); }, steps...,
+                [&] { return EndAtom(writer, start); });
+}
+
+inline ErrorCode writeLeaf(AtomWriter* writer, FourCharacterCode type,
+                           std::span<const std::uint8_t> payload) {
+  return writeAtom(writer, type, [&] { return appendBytes(writer, payload); });
+}
+
+/// The whole of a handle becomes the movie's atom. The locator, which may be null, names the file
+/// that will hold it.
+ErrorCode writeMovieToHandle(Movie movie, Handle to, Handle selfDataReference);
+
+}  // namespace lumenfold

@@ -1,0 +1,70 @@
+// A track's list of edits. Between two operations it is normal: its durations add up to the
+// track's, none is 0, no edit continues the one before, and the last is not empty. A stored list
+// needn't be: there the last edit reaches as far as the track does, and no further.
+#pragma once
+
+#include <lumenfold/movie_editing.h>
+
+#include <limits>
+
+#include "movie/core/records.h"
+
+namespace lumenfold {
+
+inline constexpr std::int64_t longestTrack = std::numeric_limits<TimeValue>::max();
+
+constexpr bool isEmpty(const EditEntry& edit) { return edit.mediaTime < 0; }
+constexpr EditEntry emptyEdit(TimeValue duration) { return {duration, emptyEditTime, fixedOne}; }
+
+/// An edit, and where it lies in its track.
+struct PlacedEdit : EditEntry {
+  std::size_t index;  // from 0
+  TimeValue start;
+
+  TimeValue end() const { return start + duration; }
+};
+
+/// The one that shows at a time within a track that has edits. Quick near the last one asked for.
+PlacedEdit editAt(TrackRecord& track, TimeValue time);
+
+/// Where the media stands after so much of an edit; it may have passed its end.
+TimeValue mediaTimeAfter(const TrackRecord& track, const EditEntry& edit, TimeValue offset);
+/// What shows at a time; -1 for nothing.
+TimeValue mediaTimeAt(TrackRecord& track, TimeValue time);
+
+/// An edit cut to a span, and the end of the media that it shows.
+struct EditPiece : EditEntry {
+  TimeValue mediaEnd;
+};
+/// What lies between two times, cut to the track.
+std::vector<EditPiece> piecesOf(TrackRecord& track, TimeValue start, TimeValue end);
+
+/// Makes the durations add up to the track's, without changing what it shows. Whoever changes the
+/// list does this first.
+void fitEditsToTrack(TrackRecord& track);
+/// Makes an edit begin at a time within a list that fits, and answers its index from 0; at the end,
+/// the number of edits.
+std::size_t cutAt(TrackRecord& track, TimeValue time);
+
+/// Pushes what follows back; behind the track's end, empty time fills the gap. Tells nobody.
+ErrorCode insertEdits(TrackRecord& track, TimeValue time, const std::vector<EditEntry>& edits);
+ErrorCode insertEdit(TrackRecord& track, TimeValue time, const EditEntry& edit);
+void normalizeEdits(TrackRecord& track);
+ErrorCode editsChanged(TrackRecord& track, TimeValue time, TimeValue duration);
+
+/// While it lives the tracks' handlers hear of no change; at its end each hears of all at once.
+class EditBatch {
+ public:
+  EditBatch() = default;
+  ~EditBatch();
+  EditBatch(const EditBatch&) = delete;
+
+  /// The track must outlive the batch.
+  void add(TrackRecord& track);
+  void addAll(const MovieRecord& movie);
+
+ private:
+  std::vector<TrackRecord*> tracks_;
+};
+
+}  // namespace lumenfold

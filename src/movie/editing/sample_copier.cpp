@@ -1,0 +1,354 @@
+#include "movie/editing/sample_copier.h"
+
+#include <lumenfold/data_handlers.h>
+#include <lumenfold/media.h>
+#include <lumenfold/media_samples.h>
+#include <lumenfold/sample_descriptions.h>
+
+#include "frame/memory.h"
+#include "frame/owned_handle.h"
+#include "movie/atoms/atom_writer.h"
+#include "movie/core/error_reports.h"
+#include "movie/core/record_operations.h"
+#include "movie/editing/progress.h"
+#include "movie/exchange/component_search.h"
+#include "movie/time/rescaling.h"
+
+namespace lumenfold {
+namespace {
+
+constexpr std::int32_t runsAtOnce = 256;
+constexpr std::int32_t largestPiece = 0x20000, smallestPiece = 1024;
+
+/// Samples of one description, in their order.
+struct SampleGroup {
+  std::int32_t description;
+  std::vector<SampleReferenceRecord> runs;
+};
+
+/// Source samples that lie in the destination without a break.
+struct Stretch {
+  TimeValue sourceStart, sourceEnd, destinationStart, destinationEnd;
+};
+
+TimeValue durationOf(const SampleReferenceRecord& run) {
+  return static_cast<TimeValue>(
+      std::min(std::int64_t{run.count} * run.durationPerSample, longestTrack));
+}
+
+class SampleCopier {
+ public:
+  SampleCopier(MediaRecord& source, MediaRecord& destination, bool byReference,
+               MediaCopyState& state)
+      : source_(source), destination_(destination), byReference_(byReference), state_(state) {}
+
+  /// Makes the samples of a span of the source's time present.
+  ErrorCode bring(TimeValue start, TimeValue end) {
+    TimeValue from = 0;
+    if (const ErrorCode error = errorOf(MediaHandlerGetSyncTime(source_.handler, start, &from)))
+      return error;
+    if (canResume(from, start)) {
+      stretches_.push_back({state_.sourceStart, state_.sourceEnd, state_.destinationStart,
+                            destination_.header.duration});
+      from = state_.sourceEnd;
+    }
+    if (from < end)
+      if (const ErrorCode error = bringNew(from, end)) return error;
+    state_.sourceStart = stretches_.back().sourceStart;
+    state_.sourceEnd = stretches_.back().sourceEnd;
+    state_.destinationStart = stretches_.back().destinationStart;
+    return noError;
+  }
+
+  /// The edits that show a piece whose samples were brought.
+  std::vector<EditEntry> editsFor(const EditPiece& piece) const {
+    std::vector<EditEntry> edits;
+    TimeValue left = piece.duration;
+    for (const Stretch& stretch : stretches_) {
+      const bool isLast = &stretch == &stretches_.back() || stretch.sourceEnd >= piece.mediaEnd;
+      if (stretch.sourceEnd <= piece.mediaTime && !isLast) continue;
+      const TimeValue skipped = inDestination(std::max(piece.mediaTime - stretch.sourceStart, 0));
+      const TimeValue start =
+          std::min(endOfSpan(stretch.destinationStart, skipped), stretch.destinationEnd - 1);
+      const TimeValue length =
+          MediaToMovieDuration(destination_.self, stretch.destinationEnd - start, piece.rate);
+      const TimeValue duration = isLast ? left : std::clamp(length, 0, left);
+      if (duration > 0) edits.push_back({duration, start, piece.rate});
+      left -= duration;
+    }
+    return edits;
+  }
+
+ private:
+  /// What was copied last reaches the span, and further copies would follow it directly.
+  bool canResume(TimeValue syncTime, TimeValue start) const {
+    return !byReference_ && state_.sourceStart >= 0 && state_.sourceStart <= start &&
+           syncTime <= state_.sourceEnd &&
+           source_.header.timeScale == destination_.header.timeScale &&
+           state_.sourceEnd - state_.sourceStart ==
+               destination_.header.duration - state_.destinationStart;
+  }
+
+  TimeValue inDestination(TimeValue duration) const {
+    return MediaConvertDuration(source_.self, destination_.self, duration);
+  }
+
+  ErrorCode bringNew(TimeValue start, TimeValue end) {
+    std::vector<SampleGroup> groups;
+    if (const ErrorCode error = listSamples(&start, end, &groups)) return error;
+    if (const ErrorCode error = moveData(groups, start)) return error;
+    if (!byReference_) return addGroups(groups, start, addWithoutSearch);
+    // Samples that the destination has already are shared, unless that would part a sample from
+    // those that it depends on.
+    const ErrorCode error = addGroups(groups, start, 0);
+    if (error != samplesNotInTableError) return error;
+    stretches_.clear();
+    return addGroups(groups, start, addWithoutSearch);
+  }
+
+  // ---- The source's samples ----
+
+  /// In whole packets; the start moves back to the first one's.
+  ErrorCode countSamples(TimeValue* start, TimeValue end, std::int32_t* count) const {
+    const InstanceReference handler = source_.handler;
+    std::int32_t first = 0, last = 0, total = 0, packet = 1;
+    TimeValue ignored;
+    const ErrorCode error = inTurn(
+        [&] { return MediaHandlerTimeToSample(handler, *start, &first, &ignored, &ignored); },
+        [&] { return MediaHandlerTimeToSample(handler, end - 1, &last, &ignored, &ignored); },
+        [&] { return MediaHandlerSampleToTime(handler, first, start, &ignored); },
+        [&] { return MediaHandlerCountSamples(handler, &total); });
+    SampleTableGetPacketSamples(handler, last, 0, &packet);
+    *count = std::min(endOfSpan(last, std::max(packet, 1) - 1), total) - first + 1;
+    return error;
+  }
+
+  ErrorCode listSamples(TimeValue* start, TimeValue end, std::vector<SampleGroup>* groups) const {
+    std::int32_t left = 0;
+    if (const ErrorCode error = countSamples(start, end, &left)) return error;
+    for (TimeValue time = *start; left > 0;) {
+      SampleReferenceRecord runs[runsAtOnce];
+      std::int32_t description = 0, count = 0;
+      TimeValue firstTime = time;
+      if (const ErrorCode error = errorOf(
+              MediaHandlerGetSampleReferences(source_.handler, time, &firstTime, nullptr,
+                                              &description, left, 0, runsAtOnce, runs, &count)))
+        return error;
+      if (count < 1) return badMovieAtomError;
+      if (groups->empty() || groups->back().description != description)
+        groups->push_back({description, {}});
+      for (const SampleReferenceRecord& run : std::span(runs, count)) {
+        if (run.count < 1 || run.size < 0) return badMovieAtomError;
+        groups->back().runs.push_back(run);
+        left -= run.count;
+        time = endOfSpan(time, durationOf(run));
+      }
+    }
+    return groups->empty() ? badMovieAtomError : noError;
+  }
+
+  // ---- Their bytes ----
+
+  std::int16_t writingIndex() const {
+    return std::max<std::int16_t>(destination_.dataReferenceIndex, 1);
+  }
+
+  ErrorCode reportProgress(std::int32_t bytes) const {
+    MovieRecord& destination = movieOf(destination_);
+    return addProgress(
+        destination.progress.operation & progressOfDestination ? destination : movieOf(source_),
+        bytes);
+  }
+
+  /// Leaves in each run the offset that it has for the destination.
+  ErrorCode moveData(std::vector<SampleGroup>& groups, TimeValue time) {
+    for (SampleGroup& group : groups) {
+      for (SampleReferenceRecord& run : group.runs) {
+        if (!byReference_ && state_.offsetsOnly) {
+          run.offset = std::exchange(state_.nextOffset, endOfSpan(state_.nextOffset, run.size));
+        } else if (!byReference_) {
+          if (const ErrorCode error = copyBytes(group.description, run, time)) return error;
+        }
+        if (const ErrorCode error = reportProgress(run.size)) return error;
+        time = endOfSpan(time, durationOf(run));
+      }
+    }
+    return noError;
+  }
+
+  ErrorCode copyBytes(std::int32_t description, SampleReferenceRecord& run, TimeValue time) const {
+    Handle& scratch = movieOf(source_).sampleScratch;
+    if (!scratch && !(scratch = AllocateHandle(0))) return memoryFullError;
+    InstanceReference to = 0;
+    if (const ErrorCode error =
+            errorOf(MediaHandlerGetDataHandler(destination_.handler, writingIndex(), &to)))
+      return error;
+    std::int32_t size = 0, count = 0, offset = 0;
+    const ErrorCode error = withoutReports([&] {
+      return errorOf(MediaHandlerGetSample(source_.handler, scratch, 0, &size, time, nullptr,
+                                           nullptr, nullptr, nullptr, run.count, &count, nullptr));
+    });
+    if (error == memoryFullError || (!error && size != run.size))
+      return copyInPieces(description, run, scratch, to);
+    if (error) return error;
+    if (const ErrorCode failure = errorOf(DataHandlerAppend(to, scratch, 0, size, &offset)))
+      return failure;
+    run.offset = offset;
+    return noError;
+  }
+
+  /// For a run that the media handler can't hand out at once.
+  ErrorCode copyInPieces(std::int32_t descriptionIndex, SampleReferenceRecord& run, Handle buffer,
+                         InstanceReference to) const {
+    OwnedHandle description;
+    InstanceReference from = 0;
+    if (const ErrorCode error = inTurn(
+            [&] { return fetchDescription(descriptionIndex, &description); },
+            [&] {
+              return MediaHandlerGetDataHandler(source_.handler, referenceOf(description), &from);
+            },
+            [&] { return DataHandlerOpenForRead(from); }))
+      return error;
+    std::int32_t room = largestPiece;
+    while (setHandleLength(buffer, room) != noError)
+      if ((room /= 2) <= smallestPiece) return memoryFullError;
+
+    const std::int32_t start = run.offset;
+    for (std::int32_t done = 0, size = 0, offset = 0; done < run.size; done += size) {
+      size = std::min(room, run.size - done);
+      if (const ErrorCode error =
+              inTurn([&] { return DataHandlerRead(from, buffer, 0, endOfSpan(start, done), size); },
+                     [&] { return DataHandlerAppend(to, buffer, 0, size, &offset); }))
+        return error;
+      if (done == 0) run.offset = offset;
+    }
+    return noError;
+  }
+
+  // ---- The destination's samples ----
+
+  static SampleDescription& fieldsOf(Handle description) {
+    return *static_cast<SampleDescription*>(*description);
+  }
+  static std::int16_t referenceOf(Handle description) {
+    return std::max<std::int16_t>(fieldsOf(description).dataReferenceIndex, 1);
+  }
+
+  ErrorCode fetchDescription(std::int32_t index, OwnedHandle* out) const {
+    *out = OwnedHandle(AllocateHandle(0));
+    if (!*out) return memoryFullError;
+    if (const ErrorCode error = errorOf(MediaHandlerGetDescription(source_.handler, index, *out)))
+      return error;
+    return bytesOf(*out).size() < sizeof(SampleDescription) ? badMovieAtomError : noError;
+  }
+
+  /// The source's description, naming the destination's data reference.
+  ErrorCode describe(std::int32_t index, OwnedHandle* out) const {
+    if (const ErrorCode error = fetchDescription(index, out)) return error;
+    std::int16_t place = writingIndex();
+    OwnedHandle reference;
+    FourCharacterCode type = 0;
+    const auto get = [&] {
+      return MediaHandlerGetDataRef(source_.handler, referenceOf(*out), reference.place(), &type,
+                                    nullptr);
+    };
+    const auto add = [&] {
+      return MediaHandlerAddDataRef(destination_.handler, &place, reference, type);
+    };
+    if (const ErrorCode error = byReference_ ? inTurn(get, add) : noError) return error;
+    SampleDescription& fields = fieldsOf(*out);
+    fields.reserved1 = fields.reserved2 = 0;
+    fields.dataReferenceIndex = place;
+    return noError;
+  }
+
+  ErrorCode addGroups(const std::vector<SampleGroup>& groups, TimeValue time, std::uint16_t flags) {
+    markChanged(destination_);
+    for (const SampleGroup& group : groups) {
+      OwnedHandle description;
+      if (const ErrorCode error = describe(group.description, &description)) return error;
+      for (std::span runs = group.runs; !runs.empty();)
+        if (const ErrorCode error = addSome(description, runs, time, flags)) return error;
+    }
+    return noError;
+  }
+
+  /// The handler takes as many runs as it can place together; they leave the span.
+  ErrorCode addSome(Handle description, std::span<const SampleReferenceRecord>& runs,
+                    TimeValue& time, std::uint16_t flags) {
+    std::vector<SampleReferenceRecord> given(runs.begin(), runs.end());  // the handler changes them
+    for (SampleReferenceRecord& run : given)
+      run.durationPerSample = std::max(inDestination(run.durationPerSample), 1);
+    const auto count = static_cast<std::int32_t>(given.size());
+    TimeValue place = 0, added = 0;
+    std::int32_t used = 0;
+    if (const ErrorCode error = errorOf(
+            MediaHandlerAddSampleReferences(destination_.handler, description, flags, &place,
+                                            &added, 0, count - 1, given.data(), &used)))
+      return error;
+    if (used < 1 || used > count) return inconsistentRequestError;
+
+    if (stretches_.empty() || stretches_.back().destinationEnd != place) {
+      if (!stretches_.empty() && runs.front().flags & sampleNotSync) return samplesNotInTableError;
+      stretches_.push_back({time, time, place, place});
+    }
+    for (const SampleReferenceRecord& run : runs.first(used))
+      time = endOfSpan(time, durationOf(run));
+    stretches_.back().sourceEnd = time;
+    stretches_.back().destinationEnd = endOfSpan(place, added);
+    runs = runs.subspan(used);
+    return noError;
+  }
+
+  MediaRecord &source_, &destination_;
+  const bool byReference_;
+  MediaCopyState& state_;
+  std::vector<Stretch> stretches_;
+};
+
+ErrorCode copySamples(MediaRecord& source, Media destination, TimeValue mediaTime,
+                      TimeValue mediaDuration, TimeValue* firstMediaTime, bool byReference,
+                      TimeValue* time, TimeValue duration, FixedPoint rate, MediaCopyState* state) {
+  if (!destination || !source.handler || !(*destination)->handler) return invalidMediaError;
+  if (!time || !state) return parameterError;
+  if (mediaTime < 0) return invalidTimeError;
+  if (mediaDuration < 1) return invalidDurationError;
+  return copyPiece(source, **destination,
+                   {{duration, mediaTime, rate}, endOfSpan(mediaTime, mediaDuration)}, byReference,
+                   time, *state, firstMediaTime);
+}
+
+void resetState(MediaCopyState* state) { giveOut(state, freshCopyState); }
+
+constexpr Implementation operations[] = {
+    reporting<MediaCopySamples, copySamples>(),
+    implements<MediaCopyStateInit, resetState>(),
+    answering<MovieReleaseEditCaches>(
+        [](MovieRecord& movie) { replaceHandle(movie.sampleScratch, nullptr); }),
+};
+const OperationList sampleCopierOperations{operations};
+
+}  // namespace
+
+ErrorCode copyPiece(MediaRecord& source, MediaRecord& destination, const EditPiece& given,
+                    bool byReference, TimeValue* time, MediaCopyState& state,
+                    TimeValue* firstMediaTime) {
+  if (given.duration < 1) return invalidDurationError;
+  std::vector<EditEntry> edits = {{given.duration, emptyEditTime, given.rate}};
+  if (!isEmpty(given) && source.header.duration > 0) {
+    EditPiece piece = given;  // behind the media's end its last sample shows
+    piece.mediaTime = std::min(piece.mediaTime, source.header.duration - 1);
+    piece.mediaEnd = std::min(piece.mediaEnd, source.header.duration);
+    SampleCopier copier(source, destination, byReference, state);
+    if (const ErrorCode error = copier.bring(piece.mediaTime, piece.mediaEnd)) return error;
+    edits = copier.editsFor(piece);
+  }
+  giveOut(firstMediaTime, edits.front().mediaTime);
+  TrackRecord& track = trackOf(destination);
+  if (const ErrorCode error = insertEdits(track, *time, edits)) return error;
+  editsChanged(track, *time, given.duration);
+  *time += given.duration;
+  return noError;
+}
+
+}  // namespace lumenfold

@@ -1,0 +1,145 @@
+#include "movie/files/data_references.h"
+
+#include <lumenfold/data_handlers.h>
+#include <lumenfold/file_locators.h>
+#include <lumenfold/image_descriptions.h>
+#include <lumenfold/movie_clients.h>
+#include <lumenfold/movie_files.h>
+
+#include "frame/memory.h"
+#include "frame/owned_handle.h"
+#include "movie/core/error_reports.h"
+#include "movie/core/record_operations.h"
+#include "movie/exchange/component_search.h"
+#include "storage/fork_conventions.h"
+
+namespace lumenfold {
+namespace {
+
+// ---- A movie's default reference ---------------------------------------------------------------
+
+ErrorCode setDefault(Movie movie, Handle reference, FourCharacterCode type) {
+  if (!movie) return invalidMovieError;
+  if (!reference) return parameterError;
+  Handle copy;
+  if (const ErrorCode error = newHandleWith(bytesOf(reference), &copy)) return error;
+  replaceHandle((*movie)->defaultDataReference, copy);
+  (*movie)->defaultDataReferenceType = type;
+  return noError;
+}
+
+ErrorCode getDefault(Movie movie, Handle* out, FourCharacterCode* type) {
+  giveOut(out, nullptr);
+  giveOut(type, movie ? (*movie)->defaultDataReferenceType : 0);
+  if (!movie) return invalidMovieError;
+  const Handle reference = (*movie)->defaultDataReference;
+  return out && reference ? newHandleWith(bytesOf(reference), out) : noError;
+}
+
+// ---- Locators ----------------------------------------------------------------------------------
+
+ErrorCode makeLocator(const FileSpec* file, Handle* out, bool minimal) {
+  if (!file || !out) return parameterError;
+  FileSpec spec = *file;
+  spec.setPath(canonicalPath(file->path()));
+  if ((minimal ? NewFileLocatorFromSpec(&spec, out) : NewFileLocator(nullptr, &spec, out)) ==
+      noError)
+    return noError;
+  const std::string_view path = file->path();
+  return NewFileLocatorFromPath(static_cast<std::int16_t>(path.size()), path.data(), 0, 0, out)
+             ? fileNotFoundError
+             : noError;
+}
+
+ErrorCode locatorOfOpenFile(FileReference file, Handle* out) {
+  FileSpec spec;
+  const ErrorCode error = FileRefToSpec(file, &spec);
+  return error ? error : makeLocator(&spec, out, false);
+}
+
+ErrorCode resolve(Handle locator, const FileSpec* base, std::uint32_t, FileSpec* out,
+                  std::uint8_t* changed) {
+  return ResolveFileLocator(base, locator, out, changed);
+}
+
+ErrorCode resolveRelative(Handle locator, Handle baseLocator, std::uint32_t options, FileSpec* out,
+                          std::uint8_t* changed, Word, Word) {
+  FileSpec base;
+  const bool hasBase = baseLocator && resolve(baseLocator, nullptr, 0, &base, nullptr) == noError;
+  return resolve(locator, hasBase ? &base : nullptr, options, out, changed);
+}
+
+/// The file layer knows no other kind of volume.
+bool isLocal(std::int16_t) { return true; }
+
+// ---- Handlers ----------------------------------------------------------------------------------
+
+/// The share of the wanted abilities at which a handler is especially good, in percent.
+int scoreOf(std::uint32_t offered, std::uint32_t wanted) {
+  constexpr std::uint32_t readsWell = 0x02, writesWell = 0x10, streamsWrites = 0x40;
+  constexpr std::pair<std::uint32_t, std::uint32_t> abilities[] = {
+      {dataHandlerCanRead, readsWell},
+      {dataHandlerCanWrite, writesWell},
+      {streamsWrites, writesWell}};
+  int asked = 0, points = 0;
+  for (const auto& [ability, well] : abilities) {
+    if (!(wanted & ability)) continue;
+    ++asked;
+    points += (offered & well) != 0;
+  }
+  return asked == 0 ? 0 : points * 100 / asked;
+}
+
+ComponentReference findHandler(Handle reference, FourCharacterCode type, std::uint32_t wanted) {
+  if (!reference || type == 0 || wanted == 0) {
+    reportMovieError(reference ? parameterError : invalidDataReferenceError);
+    return 0;
+  }
+  ComponentReference best = 0;
+  int bestScore = -1;
+  for (const ComponentReference each : matchingComponents({dataHandlerType, type, 0, 0, 0})) {
+    std::uint32_t offered = 0;
+    if (DataHandlerCanUseDataRef(each, reference, &offered) != noError) continue;
+    if ((offered & wanted) != wanted || scoreOf(offered, wanted) <= bestScore) continue;
+    best = each;
+    bestScore = scoreOf(offered, wanted);
+  }
+  return best;
+}
+
+void removeFromEmptyList(std::int16_t) {}
+
+constexpr Implementation operations[] = {
+    reported<MovieSetDefaultDataRef, setDefault>(),
+    reported<MovieGetDefaultDataRef, getDefault>(),
+    implements<MakeFileLocator, makeLocator>(),
+    implements<FileRefToLocator, locatorOfOpenFile>(),
+    implements<ResolveFileReference, resolve>(),
+    implements<ResolveFileReferenceRelative, resolveRelative>(),
+    implements<VolumeIsLocal, isLocal>(),
+    implements<FindDataHandlerForReference, findHandler>(),
+    implements<DataHandlerListRemoveRef, removeFromEmptyList>(),
+};
+const OperationList dataReferenceOperations{operations};
+
+}  // namespace
+
+ErrorCode openDataHandler(Handle reference, FourCharacterCode type, std::uint32_t abilities,
+                          OwnedInstance* out) {
+  const ComponentReference component = findHandler(reference, type, abilities);
+  if (!component) return noComponentError;
+  *out = OwnedInstance(OpenComponentInstance(component));
+  if (!*out) return noHandlerComponentError;
+  withoutReports([&] { return DataHandlerSetDataRef(*out, reference); });
+  return noError;
+}
+
+FourCharacterCode extensionTypeOf(InstanceReference dataHandler) {
+  CountedString name;
+  FourCharacterCode type = 0;
+  if (withoutReports([&] { return DataHandlerGetFileName(dataHandler, name); }) == noError)
+    FileTypeFromExtension(name, 0, &type);
+  return type;
+}
+
+}  // namespace lumenfold

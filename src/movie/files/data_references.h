@@ -1,0 +1,16 @@
+// Data references, and the handlers that serve them.
+#pragma once
+
+#include <lumenfold/components.h>
+
+namespace lumenfold {
+
+/// Opens the best handler that has the abilities, and gives it the reference. What the handler
+/// makes of that is not asked: the data needn't exist yet.
+ErrorCode openDataHandler(Handle reference, FourCharacterCode type, std::uint32_t abilities,
+                          OwnedInstance* out);
+
+/// The type that the extension of the data's name stands for; 0 when it has none.
+FourCharacterCode extensionTypeOf(InstanceReference dataHandler);
+
+}  // namespace lumenfold

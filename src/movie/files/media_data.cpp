@@ -1,0 +1,211 @@
+// Reading and writing the data fork of a movie file, with the buffer of appended samples in
+// between. Apart from appending, this serves any open fork.
+
+#include <limits>
+
+#include "movie/core/error_reports.h"
+#include "movie/core/record_operations.h"
+#include "movie/files/open_files.h"
+#include "movie/files/top_level_atoms.h"
+
+namespace lumenfold {
+namespace {
+
+using Bytes = std::span<const std::uint8_t>;
+constexpr std::int32_t bufferSize = 0x20000;
+constexpr std::int64_t longestFork = std::numeric_limits<std::int32_t>::max();
+
+void fillIn(FileParamBlock& block, FileReference file, const void* buffer, std::int32_t count,
+            std::int32_t offset) {
+  block.file = file;
+  block.transfer = {const_cast<void*>(buffer), count, 0, fromStart, offset};
+}
+
+ErrorCode writeAt(FileReference file, std::int32_t offset, Bytes bytes) {
+  if (bytes.empty()) return noError;
+  FileParamBlock block;
+  fillIn(block, file, bytes.data(), static_cast<std::int32_t>(bytes.size()), offset);
+  return WriteFileByParamBlock(&block);
+}
+
+/// The entry in which bytes wait for a data fork, through whichever entry that was opened.
+MovieFileEntry* appenderOf(FileReference file) {
+  const MovieFileEntry* own = openMovieFiles.find(file);
+  if (!own || !own->data.has(file)) return nullptr;
+  for (MovieFileEntry& entry : openMovieFiles.entries)
+    if (!entry.waiting.empty() && entry.spec.path() == own->spec.path()) return &entry;
+  return nullptr;
+}
+
+std::int32_t endOfWaiting(const MovieFileEntry& entry) {
+  return entry.waitingOffset + static_cast<std::int32_t>(entry.waiting.size());
+}
+
+ErrorCode endOfFile(FileReference file, std::int32_t* end) {
+  if (!end) return parameterError;
+  const std::lock_guard lock(openMovieFiles.mutex);
+  const MovieFileEntry* appender = appenderOf(file);
+  if (!appender) return GetFileLength(file, end);
+  *end = endOfWaiting(*appender);
+  return noError;
+}
+
+ErrorCode writeOutFor(FileReference file) {
+  const std::lock_guard lock(openMovieFiles.mutex);
+  MovieFileEntry* appender = appenderOf(file);
+  return appender ? writeOutWaiting(*appender) : noError;
+}
+
+ErrorCode flush(FileReference file) {
+  if (const ErrorCode error = writeOutFor(file)) return error;
+  FileParamBlock block;
+  block.file = file;
+  return FlushFileByParamBlock(&block);
+}
+
+// ---- Reading and writing at an offset ----------------------------------------------------------
+
+/// Serves a read that lies within the waiting bytes; writes them out for one that touches them.
+ErrorCode readWaiting(FileReference file, std::int32_t offset, std::span<std::uint8_t> to,
+                      bool* served) {
+  const std::lock_guard lock(openMovieFiles.mutex);
+  MovieFileEntry* appender = appenderOf(file);
+  const std::int64_t end = offset + std::ssize(to);
+  if (!appender || end <= appender->waitingOffset) return noError;
+  if (offset < appender->waitingOffset || end > endOfWaiting(*appender))
+    return writeOutWaiting(*appender);
+  std::copy_n(appender->waiting.begin() + (offset - appender->waitingOffset), to.size(),
+              to.begin());
+  *served = true;
+  return noError;
+}
+
+ErrorCode readAt(FileReference file, std::int32_t* count, void* to, std::int32_t offset,
+                 FileParamBlock* callers) {
+  if (!count || *count < 0 || !to) return parameterError;
+  bool served = false;
+  if (const ErrorCode error =
+          readWaiting(file, offset,
+                      {static_cast<std::uint8_t*>(to), static_cast<std::size_t>(*count)}, &served))
+    return error;
+  FileParamBlock own;
+  FileParamBlock& block = callers ? *callers : own;
+  fillIn(block, file, to, *count, offset);
+  if (served) {
+    block.result = noError;
+    block.transfer.actualCount = *count;
+    if (block.completion) block.completion(&block);
+    return noError;
+  }
+  if (callers) return ReadFileAsyncByParamBlock(callers);
+  const ErrorCode error = ReadFileByParamBlock(&own);
+  *count = own.transfer.actualCount;
+  return error;
+}
+
+ErrorCode flushAndWrite(FileReference file, std::int32_t count, const void* from,
+                        std::int32_t offset, FileParamBlock* callers) {
+  if (const ErrorCode error = writeOutFor(file)) return error;
+  {
+    const std::lock_guard lock(openMovieFiles.mutex);
+    if (MovieFileEntry* entry = openMovieFiles.find(file)) entry->checkedEnd.reset();
+  }
+  FileParamBlock own;
+  fillIn(callers ? *callers : own, file, from, count, offset);
+  return callers ? WriteFileAsyncByParamBlock(callers) : WriteFileByParamBlock(&own);
+}
+
+// ---- Appending ---------------------------------------------------------------------------------
+
+/// Samples must lie inside an atom, or the atoms behind them could not be found. A fork that is no
+/// run of atoms at all is left as it is.
+ErrorCode beginMediaData(FileReference file, std::int32_t* end) {
+  ByteSource source;
+  if (const ErrorCode error = sourceOfFork(file, &source)) return error;
+  TopLevel top;
+  const ErrorCode error = walkTopLevel(source, &top);
+  if (error) return error == noMovieFoundError ? noError : error;
+  if (top.openEnded || top.end != *end) return noError;
+  const auto header = storedAtomHeader(0, mediaDataAtom);
+  if (const ErrorCode failure = writeAt(file, *end, header)) return failure;
+  *end += static_cast<std::int32_t>(header.size());
+  return noError;
+}
+
+ErrorCode findEndForSamples(MovieFileEntry& entry, std::int32_t* end) {
+  *end = endOfWaiting(entry);
+  if (!entry.waiting.empty()) return noError;
+  const FileReference file = entry.data.writing.file;
+  if (const ErrorCode error = GetFileLength(file, end)) return error;
+  return entry.checkedEnd == *end ? noError : beginMediaData(file, end);
+}
+
+ErrorCode appendAt(MovieFileEntry& entry, std::int32_t end, Bytes bytes) {
+  const FileReference file = entry.data.writing.file;
+  while (!bytes.empty()) {
+    if (entry.waiting.empty()) {
+      const auto reserved = std::min(std::int64_t{end} + bufferSize, longestFork);
+      if (entry.unbuffered || bytes.size() >= bufferSize ||
+          SetFileLength(file, static_cast<std::int32_t>(reserved)) != noError)
+        return writeAt(file, end, bytes);
+      entry.waiting.reserve(bufferSize);
+      entry.waitingOffset = end;
+    }
+    const Bytes part = bytes.first(std::min(bytes.size(), bufferSize - entry.waiting.size()));
+    entry.waiting.insert(entry.waiting.end(), part.begin(), part.end());
+    bytes = bytes.subspan(part.size());
+    end = endOfWaiting(entry);
+    if (entry.waiting.size() == bufferSize)
+      if (const ErrorCode error = writeOutWaiting(entry)) return error;
+  }
+  return noError;
+}
+
+ErrorCode append(FileReference file, std::int32_t* count, const void* data, std::int32_t* offset) {
+  if (!count || *count < 0 || (!data && *count > 0)) return parameterError;
+  const std::int32_t size = std::exchange(*count, 0);
+  const std::lock_guard lock(openMovieFiles.mutex);
+  MovieFileEntry* entry = openMovieFiles.find(file);
+  if (!entry) return movieFileNotOpenError;
+  if (!entry->data.writing.is(file)) return fileLockedError;
+
+  std::int32_t end = 0;
+  if (const ErrorCode error = findEndForSamples(*entry, &end)) return error;
+  if (std::int64_t{end} + size > longestFork) return diskFullError;
+  giveOut(offset, end);
+  if (const ErrorCode error = appendAt(
+          *entry, end, {static_cast<const std::uint8_t*>(data), static_cast<std::size_t>(size)}))
+    return error;
+  entry->checkedEnd = end + size;
+  *count = size;
+  return noError;
+}
+
+constexpr Implementation operations[] = {
+    reported<MovieFileGetEndOfFile, endOfFile>(), reported<MovieFileFlush, flush>(),
+    reported<MovieFileReadAt, readAt>(),          reported<MovieFileFlushAndWrite, flushAndWrite>(),
+    reported<MovieFileAppendMediaData, append>(),
+};
+const OperationList mediaDataOperations{operations};
+
+}  // namespace
+
+ErrorCode writeOutWaiting(MovieFileEntry& entry) {
+  if (entry.waiting.empty()) return noError;
+  const FileReference file = entry.data.writing.file;
+  if (const ErrorCode error = writeAt(file, entry.waitingOffset, entry.waiting)) return error;
+  if (entry.waiting.size() < bufferSize)
+    if (const ErrorCode error = SetFileLength(file, endOfWaiting(entry))) return error;
+  entry.waiting.clear();
+  return noError;
+}
+
+ErrorCode sourceOfFork(FileReference fork, ByteSource* out) {
+  out->read = [fork](std::int32_t offset, std::span<std::uint8_t> to) {
+    auto count = static_cast<std::int32_t>(to.size());
+    return readAt(fork, &count, to.data(), offset, nullptr);
+  };
+  return endOfFile(fork, &out->size);
+}
+
+}  // namespace lumenfold
