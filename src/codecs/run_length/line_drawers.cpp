@@ -1,5 +1,7 @@
 #include "codecs/run_length/line_drawers.h"
 
+#include <lumenfold/platform/processor.h>
+
 #include "codecs/run_length/painters.h"
 #include "drawing/ports/pixel_formats.h"
 
@@ -46,6 +48,40 @@ struct MaskedPainting {
   }
 };
 
+/// Literals of 32 bits only change the order of their bytes: eight pixels at a time.
+template <typename Layout>
+struct WidePainting : Painting<DirectPainter<Units32, Layout, false>> {
+  using Bytes [[gnu::vector_size(32)]] = std::uint8_t;
+
+  static constexpr int sourceOf(int byte) {
+    const int channel = byte % 4;
+    return byte - channel + (channel == Layout::redByte) + 2 * (channel == Layout::greenByte) +
+           3 * (channel == Layout::blueByte);
+  }
+  template <int... Byte>
+  LUMENFOLD_WIDE_VECTORS static void reorder(std::uint8_t* to, const std::uint8_t* from, int size,
+                                             std::integer_sequence<int, Byte...>) {
+    for (int next = 0; next < size; next += 32) {
+      const int place = std::min(next, size - 32);  // the last eight overlap those before
+      Bytes bytes;
+      std::memcpy(&bytes, from + place, sizeof bytes);
+      bytes = __builtin_shufflevector(bytes, bytes, sourceOf(Byte)...);
+      std::memcpy(to + place, &bytes, sizeof bytes);
+    }
+  }
+
+  void literal(int unit, const std::uint8_t* units, int count) {
+    if (count < 8) return WidePainting::Painting::literal(unit, units, count);
+    reorder(this->painter.target.row + 4 * unit, units, 4 * count,
+            std::make_integer_sequence<int, 32>());
+  }
+};
+
+template <typename Layout>
+LineEnd drawWideLine(CodedBytes& bytes, const LineTarget& target) {
+  return walkLine<4>(bytes, target.shape.units(), WidePainting<Layout>{{{target}}});
+}
+
 template <typename Painter>
 LineEnd drawLine(CodedBytes& bytes, const LineTarget& target) {
   return walkLine<Painter::unitBytes>(bytes, target.shape.units(), Painting<Painter>{{target}});
@@ -84,7 +120,9 @@ LineDrawer chooseForPixels(const DrawingStyle& style, ColorTranslation translati
     return chooseVariant<DirectPainter<Units, L, false>, DirectPainter<Units, L, true>>(style);
   };
   if constexpr (Units::bytes == 4) {
-    return withLayout32(style.format, direct);
+    if (style.isDoubled() || platform::vectors() != platform::Vectors::wide)
+      return withLayout32(style.format, direct);
+    return withLayout32(style.format, []<typename L>(L) -> LineDrawer { return drawWideLine<L>; });
   } else {
     if (style.format != 8) return withLayout16Or32(style.format, direct);
     if (!translation.translatesColors()) return nullptr;

@@ -3,6 +3,7 @@
 #include "codecs/run_length/line_drawers.h"
 
 #include <gtest/gtest.h>
+#include <lumenfold/platform/processor.h>
 
 #include "codecs/run_length/plain_reader.h"
 #include "codecs/run_length/random_lines.h"
@@ -129,6 +130,19 @@ TEST(RunLengthLines, ConvertPixelsPlainDoubledMaskedAndDithered) {
         if (depth == 16) expectPlainPixels({depth, format, 0, dithered != 0, false, true});
       }
     }
+  }
+}
+
+TEST(RunLengthLines, ReorderBytesWithEveryKindOfVectorCode) {
+  const Bytes units = randomBytes(4 * 21), line = Bytes{2, 21} + units + Bytes{0xFF};
+  Bytes expected(4, 0);
+  for (std::size_t i = 0; i < units.size(); ++i) expected.push_back(units[i / 4 * 4 + (i + 1) % 4]);
+  for (const platform::Vectors vectors : platform::allVectors) {
+    const platform::VectorLimit limit(vectors);
+    Bytes row(4 * 22);
+    CodedBytes bytes{line.data(), line.data() + line.size()};
+    chooseLineDrawer({32, rgba}, {})(bytes, {row.data(), 0, {32, 22}});
+    EXPECT_EQ(row, expected);
   }
 }
 

@@ -12,7 +12,7 @@ inline Bytes randomLines(int count, int width, int depth) {
     for (int unit = 0; unit < units;) {
       const Bytes dice = randomBytes(3);
       const int skip = std::min(dice[0] % 3, units - unit - 1);
-      const int length = std::min(1 + dice[1] % 5, units - unit - skip);
+      const int length = std::min(1 + dice[1] % (line % 2 ? 5 : 30), units - unit - skip);
       const bool run = length > 1 && dice[2] % 2;
       if (depth == 1) {
         lines.push_back(std::uint8_t(skip | (unit == 0 ? 0x80 : 0)));
