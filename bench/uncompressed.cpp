@@ -81,7 +81,7 @@ BENCHMARK_CAPTURE(pixman, scaled, Scene(bgra, 32, bgra, 1.5), PIXMAN_x8r8g8b8, P
 BENCHMARK_CAPTURE(draw, scaled, Scene(bgra, 32, bgra, 1.5));
 
 BENCHMARK_CAPTURE(pixman, blended, Scene(bgra, 32, bgra), PIXMAN_a8r8g8b8, PIXMAN_x8r8g8b8, PIXMAN_OP_OVER);
-BENCHMARK_CAPTURE(draw, blended, Scene(bgra, 32, bgra), 0x100);
+BENCHMARK_CAPTURE(draw, blended, Scene(bgra, 32, bgra), straightAlphaMode);
 
 BENCHMARK_CAPTURE(pixman, componentVideo, Scene("yuv2"_4cc, 16, bgra), PIXMAN_yuy2, PIXMAN_x8r8g8b8);
 BENCHMARK_CAPTURE(draw, componentVideo, Scene("yuv2"_4cc, 16, bgra));

@@ -4,6 +4,7 @@
 #include <lumenfold/lumenfold.h>
 #include <lumenfold/platform/desktop.h>
 
+#include <array>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -83,8 +84,8 @@ class Sheet {
     check(SequenceSetTransferMode(sequence_, mode, &weights));
     check(RunDecompressionFrame(sequence_, image.data(), static_cast<std::int32_t>(image.size()), 0, nullptr, nullptr));
     const CountedString text(caption);
-    MovePenTo(static_cast<std::int16_t>(h() - MeasureCountedString(text) / 2), static_cast<std::int16_t>(v() + 100));
-    DrawCountedString(text);
+    MovePenTo(static_cast<std::int16_t>(h() - MeasureStringWidth(text) / 2), static_cast<std::int16_t>(v() + 100));
+    DrawStringNative(text);
     ++place_;
   }
 
@@ -147,7 +148,7 @@ int main() {
   DrawingPort screen;
   InitializeColorDrawingPort(&screen);
   EraseRectangle(&screen.portRect);
-  SetTextSize(14);
+  SetPortTextSize(14);
 
   ImageDescription** description = newDescription();
   ImageSequence sequence = nullptr;

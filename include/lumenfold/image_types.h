@@ -25,6 +25,12 @@ inline constexpr FourCharacterCode rawCodecType = "raw "_4cc;
 inline constexpr std::uint32_t lowestQuality = 0, lowQuality = 256, normalQuality = 512,
                                highQuality = 768, highestQuality = 1023, losslessQuality = 1024;
 
+/// Transfer modes beyond those of the drawing layer, for images of 32 bits whose alpha counts.
+/// Their colours are as they are, or were multiplied with alpha over white or over black. The last
+/// mode is straight alpha, weighted for each component by the operation colour.
+inline constexpr std::int16_t straightAlphaMode = 0x100, whiteAlphaMode = 0x101,
+                              blackAlphaMode = 0x102, weightedAlphaMode = 0x104;
+
 // ---- Procedures of the client ------------------------------------------------------------------
 
 enum ProgressMessage : std::int16_t { progressOpen = 0, progressUpdate = 1, progressClose = 2 };

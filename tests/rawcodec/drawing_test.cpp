@@ -166,7 +166,7 @@ TEST(RawImages, AlphaBlendsIntoEveryDepthAndTheKeyColorStaysOut) {
   for (const FourCharacterCode format : {bgra, 24u, little555, 8u}) {
     const World world(format, sized(4, 4));
     EraseRectangle(&world.pixels().bounds);
-    ASSERT_EQ(ShownImage(halfRed, world.port(), identityMatrix, 0x100).draw(), noError);
+    ASSERT_EQ(ShownImage(halfRed, world.port(), identityMatrix, straightAlphaMode).draw(), noError);
     EXPECT_LE(largestDifference(shownIn(world), TestImage(4, 4, 0xFF7F7F)), format == 8 ? 51 : format == little555 ? 8 : 0) << format;
   }
 

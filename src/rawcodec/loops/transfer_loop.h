@@ -8,6 +8,7 @@
 #pragma once
 
 #include <lumenfold/colors.h>
+#include <lumenfold/image_types.h>
 #include <lumenfold/matrix.h>
 #include <lumenfold/transfers.h>
 
@@ -94,10 +95,6 @@ struct PixelTransferLoop {
   explicit operator bool() const { return walk != nullptr; }
   void operator()(const BlitParameterBlock& block) const { walk(*this, block); }
 };
-
-/// Modes beyond those of the drawing layer, for sources whose alpha byte counts.
-inline constexpr std::int16_t straightAlphaMode = 0x100, whiteAlphaMode = 0x101,
-                              blackAlphaMode = 0x102, weightedAlphaMode = 0x104;
 
 constexpr int withoutDither(int mode) { return mode & ~ditherCopy; }
 constexpr bool isAlphaMode(int mode) {
