@@ -39,7 +39,8 @@ class FuzzedBands {
   Rectangle rectangle() { return {number(), number(), number(), number()}; }
 
   TransformMatrix matrix() {
-    TransformMatrix matrix = identityMatrix;
+    const double scale = in.PickValueInArray({1.0, 2.0, -1.0, 0.75});
+    TransformMatrix matrix = scaledAndMoved(scale, scale, number(), number());
     for (int changes = in.ConsumeIntegralInRange(0, 6); changes > 0; --changes) {
       const int place = in.ConsumeIntegralInRange(0, 8);
       matrix.m[place / 3][place % 3] = in.ConsumeBool() ? in.ConsumeIntegral<std::int32_t>() : number() * (fixedOne / 2);

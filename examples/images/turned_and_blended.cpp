@@ -123,7 +123,7 @@ void drawSheet(ImageSequence sequence) {
   ScanRegion** porthole = NewEmptyRegion();
   const Rectangle circle = around(sheet.h(), sheet.v(), 52, 52);
   StartRegionRecording();
-  FrameOval(&circle);
+  FrameOvalShape(&circle);
   StopRegionRecording(porthole);
   check(SequenceSetClip(sequence, porthole));
   sheet.show("turned, through a clip", turned);

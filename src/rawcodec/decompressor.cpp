@@ -31,11 +31,6 @@ std::int32_t Decompressor::decompressBand(CodecDecompressParams* request) {
   return cancelled != noError ? cancelled : result;
 }
 
-std::int32_t Decompressor::flush() {
-  const std::lock_guard lock(mutex_);
-  return queue_.flush();
-}
-
 ErrorCode Decompressor::drawBand(int slot, const PixelMap* destination) {
   RawBandElement& band = bands_[slot];
   if (destination) band.place(*destination);

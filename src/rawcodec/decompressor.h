@@ -13,7 +13,7 @@ class Decompressor : BandDrawer {
 
   std::int32_t preflight(CodecDecompressParams* request);
   std::int32_t decompressBand(CodecDecompressParams* request);
-  std::int32_t flush();
+  std::int32_t flush() { return queue_.flush(); }
   std::int32_t busy(ImageSequence) { return queue_.busy(); }
   std::int32_t drop(std::int32_t which) { return queue_.drop(which); }
 
@@ -30,7 +30,7 @@ class Decompressor : BandDrawer {
   BandQueue queue_{*this, true};
   WantedFormats wantedFormats_;
 
-  std::recursive_mutex mutex_;  // held by a band request and by a flush; guards all below
+  std::recursive_mutex mutex_;  // keeps requests apart, and guards all below
   FrameDataEnd dataEnd_;
   ColorLookupTable** sourceColors_ = nullptr;
   HeldIndexTable indexTable_;

@@ -10,6 +10,8 @@
 
 #include <vector>
 
+#include "support/direct_bands.h"
+
 namespace lumenfold {
 
 /// Data with its description.
@@ -17,24 +19,12 @@ class DescribedImage {
  public:
   DescribedImage(FourCharacterCode type, int depth, int width, int height,
                  std::vector<std::uint8_t> bytes = {})
-      : data(std::move(bytes)) {
-    **description = {.size = sizeof(ImageDescription),
-                     .codecType = type,
-                     .width = static_cast<std::int16_t>(width),
-                     .height = static_cast<std::int16_t>(height),
-                     .horizontalResolution = 72 * fixedOne,
-                     .verticalResolution = 72 * fixedOne,
-                     .depth = static_cast<std::int16_t>(depth),
-                     .colorTableId = noColorTableId};
-  }
-  ~DescribedImage() { DestroyHandle(asHandle(description)); }
-  DescribedImage(const DescribedImage&) = delete;
+      : description(type, width, height, depth), data(std::move(bytes)) {}
 
   Rectangle bounds() const { return {0, 0, (*description)->height, (*description)->width}; }
   std::int32_t size() const { return static_cast<std::int32_t>(data.size()); }
 
-  ImageDescription** const description =
-      reinterpret_cast<ImageDescription**>(AllocateClearedHandle(sizeof(ImageDescription)));
+  const PlainDescription description;
   std::vector<std::uint8_t> data;
 };
 
