@@ -106,9 +106,9 @@ inline constexpr ComponentRequest<806, std::int32_t(Handle description)>
 inline constexpr ComponentRequest<807, std::int32_t(Handle description)>
     SampleTableDescriptionToStored;
 
-/// How many samples can be decoded only together.
-inline constexpr ComponentRequest<800, std::int32_t(std::int32_t sample, Word unused,
-                                                    std::int32_t* count)>
+/// How many samples can be decoded only together: at a sample or, for sample 0, in a description.
+inline constexpr ComponentRequest<
+    800, std::int32_t(std::int32_t sample, std::int32_t descriptionIndex, std::int32_t* count)>
     SampleTableGetPacketSamples;
 /// The bytes that samples take whose record says `recordedSize`.
 inline constexpr ComponentRequest<805,

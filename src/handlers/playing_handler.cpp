@@ -1,0 +1,127 @@
+#include "handlers/playing_handler.h"
+
+#include <lumenfold/media.h>
+#include <lumenfold/movie_display.h>
+#include <lumenfold/movie_searches.h>
+#include <lumenfold/movies.h>
+#include <lumenfold/text_utilities.h>
+#include <lumenfold/track_references.h>
+#include <lumenfold/tracks.h>
+
+#include "movie/time/rescaling.h"
+
+namespace lumenfold {
+
+TimeValue TrackEdit::mediaTimeAt(TimeValue movieTime) const {
+  const TimeValue end = endOfSpan(mediaTime, mediaDuration);
+  if (movieTime >= span.end) return end;
+  const Integer128 passed =
+      Integer128{std::max<std::int64_t>(std::int64_t{movieTime} - span.start, 0)} * mediaScale *
+      rate;
+  return static_cast<TimeValue>(
+      std::min<Integer128>(mediaTime + passed / (std::int64_t{movieScale} * fixedOne), end));
+}
+
+// The first movie time at which the media has come so far.
+TimeValue TrackEdit::movieTimeAt(TimeValue time) const {
+  if (std::int64_t{time} >= std::int64_t{mediaTime} + mediaDuration) return span.end;
+  const Integer128 passed =
+      Integer128{std::max<std::int64_t>(std::int64_t{time} - mediaTime, 0)} * movieScale * fixedOne;
+  const std::int64_t perUnit = std::int64_t{mediaScale} * rate;
+  return static_cast<TimeValue>(
+      std::min<Integer128>(span.start + (passed + perUnit - 1) / perUnit, span.end));
+}
+
+std::int32_t PlayingHandler::openDelegate(InstanceReference self) {
+  self_ = self;
+  delegate = OwnedInstance(OpenFirstMatchingInstance(mediaHandlerType, mediaHandlerType));
+  return delegate ? setTarget(self) : noHandlerComponentError;
+}
+
+std::int32_t PlayingHandler::setTarget(InstanceReference target) {
+  target_ = target;
+  return TargetRequest(delegate, target);
+}
+
+void PlayingHandler::takeSetUp(const MediaHandlerSetupRecord& setup) {
+  movie_ = setup.movie;
+  track_ = setup.track;
+  media_ = setup.media;
+  timeBase_ = setup.timeBase;
+  movieScale_ = setup.movieTimeScale;
+  mediaScale_ = setup.mediaTimeScale;
+  inputMap_ = setup.inputMap;
+}
+
+std::int32_t PlayingHandler::tellName(NameIndex index, CountedText name,
+                                      std::int32_t* language) const {
+  constexpr std::int16_t nameList = -19179, languageIndex = 1;
+  if (CountedString digits; language) {
+    if (const ErrorCode error = GetComponentIndexedString(self_, digits, nameList, languageIndex))
+      return error;
+    StringToNumber(digits, language);
+  }
+  return name ? GetComponentIndexedString(self_, name, nameList, index) : noError;
+}
+
+std::int32_t PlayingHandler::readInformationWith(AtomReaderCursor* cursor, Media media,
+                                                 AtomParseEntry header) const {
+  header.flags = atomOnce | atomRequired;
+  return MediaHandlerReadInformationWithEntries(delegate, cursor, media, 1, &header);
+}
+
+TimeSpan PlayingHandler::findPlayRange() const {
+  TimeValue start = -1, duration = 0;
+  if (track_) TrackGetPlayRange(track_, &start, &duration);
+  return start < 0 || duration <= 0 ? TimeSpan{} : TimeSpan{start, endOfSpan(start, duration)};
+}
+
+std::optional<TrackEdit> PlayingHandler::editNumbered(std::int32_t index) const {
+  TrackEdit edit = {.index = index,
+                    .movieScale = std::max(movieScale_, 1),
+                    .mediaScale = std::max(mediaScale_, 1)};
+  TimeValue duration = 0;
+  if (index < 1 || TrackGetEditInfo(track_, index, &edit.span.start, &duration, &edit.mediaTime,
+                                    &edit.mediaDuration, &edit.rate))
+    return {};
+  edit.span.end = endOfSpan(edit.span.start, std::max(duration, 0));
+  edit.mediaDuration = std::max(edit.mediaDuration, 0);
+  if (edit.rate <= 0) edit.rate = fixedOne;
+  return edit;
+}
+
+std::optional<TrackEdit> PlayingHandler::editAt(TimeValue movieTime) const {
+  if (movieTime > 0 && movieTime == TrackGetDuration(track_)) --movieTime;
+  return editNumbered(TrackGetEditIndexAtTime(track_, movieTime));
+}
+
+std::int32_t PlayingHandler::tellLookAhead(std::int32_t least, std::int32_t* milliseconds) const {
+  std::int32_t wanted = 0;
+  const std::int32_t error = MediaHandlerGetLookAhead(delegate, &wanted);
+  tell(milliseconds, std::max(wanted, least));
+  return error;
+}
+
+TimeValue PlayingHandler::findLookAheadUnit() const {
+  std::int32_t milliseconds = 0;
+  MediaHandlerGetLookAhead(target_, &milliseconds);
+  return clampedTo32Bits(std::int64_t{milliseconds} * movieScale_ / 1000);
+}
+
+std::vector<Consumer> PlayingHandler::findConsumers() const {
+  std::vector<Consumer> consumers;
+  if (!track_) return consumers;
+  for (std::int32_t index = 1, count = MovieGetTrackCount(movie_); index <= count; ++index) {
+    const Track other = MovieGetTrackByIndex(movie_, index);
+    const Media media = other && other != track_ ? TrackGetMedia(other) : nullptr;
+    if (!media) continue;
+    for (std::int32_t input = 1, inputs = TrackCountReferences(other, inputSourceReferenceType);
+         input <= inputs; ++input)
+      if (TrackGetReference(other, inputSourceReferenceType, input) == track_)
+        consumers.push_back({MediaGetHandler(media), input});
+  }
+  TrackSetUsesOtherTracks(track_, !consumers.empty());
+  return consumers;
+}
+
+}  // namespace lumenfold

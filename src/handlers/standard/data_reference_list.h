@@ -1,0 +1,58 @@
+// Where a media's samples lie, and the 'dref' atom that says so:
+//
+//   version and flags, count, entries {size, type, flags, the reference's bytes}
+//
+// An entry with the flag dataInMovieFile has no bytes. In an older form the first entry has size
+// and type 0, and one file locator follows at byte 20.
+#pragma once
+
+#include <lumenfold/media_samples.h>
+
+#include <deque>
+
+#include "handlers/handler_tools.h"
+
+namespace lumenfold {
+
+struct DataReferenceEntry {
+  FourCharacterCode type = 0;
+  std::uint32_t flags = 0;
+  KeptHandle reference;
+  InstanceReference handler = 0;  // opened when it is needed; the list closes it
+  bool given = false;             // the handler knows the reference
+  bool reading = false, writing = false;
+
+  std::int32_t closeReading() {
+    return std::exchange(reading, false) ? DataHandlerCloseForRead(handler) : noError;
+  }
+  std::int32_t closeWriting() {
+    return std::exchange(writing, false) ? DataHandlerCloseForWrite(handler) : noError;
+  }
+  void closeHandler();
+};
+
+class DataReferenceList {
+ public:
+  DataReferenceList() = default;
+  DataReferenceList(const DataReferenceList&) = delete;
+  ~DataReferenceList();
+
+  std::int16_t count() const { return static_cast<std::int16_t>(entries_.size()); }
+  /// From 1; null for a bad index.
+  DataReferenceEntry* at(std::int32_t index);
+  ErrorCode add(KeptHandle reference, FourCharacterCode type, std::uint32_t flags);
+
+  /// The 'dinf' atom. The movie, which may be null, knows which file it came from.
+  ErrorCode read(AtomReaderCursor*, Movie);
+  std::int32_t write(AtomWriter*) const;
+
+ private:
+  ErrorCode readEntries(class BigEndianReader&, Movie);
+  ErrorCode addStored(std::span<const std::uint8_t> bytes, FourCharacterCode type,
+                      std::uint32_t flags, Movie);
+
+  std::uint32_t flags_ = 0;
+  std::deque<DataReferenceEntry> entries_;
+};
+
+}  // namespace lumenfold

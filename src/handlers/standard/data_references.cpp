@@ -1,0 +1,335 @@
+// The standard handler's data references, and the data handlers behind them.
+#include <lumenfold/media.h>
+#include <lumenfold/movie_clients.h>
+
+#include "handlers/data/data_tools.h"
+#include "handlers/standard/standard_handler.h"
+#include "storage/byte_order.h"
+
+namespace lumenfold {
+namespace {
+
+bool handlerSaysEqual(const DataReferenceEntry& entry, Handle reference) {
+  std::uint8_t equal = 0;
+  return DataHandlerCompareDataRef(entry.handler, reference, &equal) == noError && equal;
+}
+
+/// A file that can't be found keeps the locator that it has.
+void makeLocatorRelative(DataReferenceEntry& entry, const FileSpec& movieFile) {
+  Handle locator = nullptr;
+  FileSpec target;
+  std::uint8_t changed = 0;
+  if (entry.flags & dataInMovieFile) {
+    if (NewFileLocatorFromSpec(&movieFile, &locator) == noError) entry.reference.reset(locator);
+  } else if (ResolveFileLocator(&movieFile, entry.reference.get(), &target, &changed) == noError) {
+    UpdateFileLocator(&movieFile, &target, entry.reference.get(), &changed);
+  }
+}
+
+}  // namespace
+
+// ---- The list ----------------------------------------------------------------------------------
+
+std::int32_t StandardHandler::storeDataRefs(DataReferenceList* list) {
+  references_ = list;
+  return noError;
+}
+
+std::int32_t StandardHandler::countDataRefs(std::int16_t* count) {
+  tell(count, referenceCount());
+  return references_ ? noError : noDataReferenceListError;
+}
+
+std::int32_t StandardHandler::getDataRef(std::int16_t index, Handle* reference,
+                                         FourCharacterCode* type, std::uint32_t* flags) {
+  const DataReferenceEntry* entry = entryAt(index);
+  if (!entry) return dataReferenceIndexError;
+  tell(type, entry->type);
+  tell(flags, entry->flags);
+  if (reference) *reference = newHandleCopy(entry->reference.get());
+  return reference && !*reference ? memoryFullError : noError;
+}
+
+std::int32_t StandardHandler::setDataRef(std::int16_t index, Handle reference,
+                                         FourCharacterCode type) {
+  if (!reference) return invalidDataReferenceError;
+  DataReferenceEntry* entry = entryAt(index);
+  if (!entry) return dataReferenceIndexError;
+  KeptHandle copy = copyOfHandle(reference);
+  if (!copy) return memoryFullError;
+
+  const bool wasReading = entry->reading, wasWriting = entry->writing;
+  entry->closeReading();
+  entry->closeWriting();
+  if (type != entry->type) entry->closeHandler();
+  *entry = {type, 0, std::move(copy), entry->handler};
+  if (entry->handler) MediaHandlerStoreDataHandler(target_, index, entry->handler);
+
+  if (!entryWithHandler(index)) return noDataHandlerError;
+  if (const std::int32_t error = giveReference(*entry)) return error;
+  if (const std::int32_t error = wasWriting ? openWriting(index) : noError) return error;
+  return wasReading ? openReading(index) : noError;
+}
+
+std::int32_t StandardHandler::addDataRef(std::int16_t* index, Handle reference,
+                                         FourCharacterCode type) {
+  if (!references_) return noDataReferenceListError;
+  if (!reference) return invalidDataReferenceError;
+  if (std::exchange(firstReferenceIsProvisional_, false)) {
+    tell(index, 1);
+    return MediaHandlerSetDataRef(target_, 1, reference, type);
+  }
+  for (std::int16_t known = 1; known <= referenceCount(); ++known) {
+    const DataReferenceEntry& entry = *entryAt(known);
+    if (entry.type != type) continue;
+    if (HandlesEqual(entry.reference.get(), reference) ||
+        (entryWithHandler(known) && handlerSaysEqual(entry, reference))) {
+      tell(index, known);
+      return noError;
+    }
+  }
+  if (const ErrorCode error = references_->add(copyOfHandle(reference), type, 0)) return error;
+  tell(index, referenceCount());
+  return noError;
+}
+
+std::int32_t StandardHandler::setDataRefFlags(std::int16_t index, std::uint32_t flags) {
+  DataReferenceEntry* entry = entryAt(index);
+  if (!entry) return dataReferenceIndexError;
+  entry->flags = flags;
+  return noError;
+}
+
+std::int32_t StandardHandler::compareDataRef(std::int16_t index, Handle reference,
+                                             FourCharacterCode type, std::uint8_t* equal) {
+  const DataReferenceEntry* entry = entryWithHandler(index);
+  if (!entry) return noDataHandlerError;
+  return entry->type == type ? DataHandlerCompareDataRef(entry->handler, reference, equal)
+                             : noError;
+}
+
+std::int32_t StandardHandler::makeDataRefsRelative(FourCharacterCode type, Handle own) {
+  FileSpec ownFile;
+  const bool knowsFile = own && type == fileReferenceType && locateFile(own, ownFile) == noError;
+  for (std::int16_t index = 1; index <= referenceCount(); ++index) {
+    DataReferenceEntry* entry = entryWithHandler(index);
+    if (!entry) continue;
+    entry->flags &= ~(dataInMovieFile | dataNotResolved);
+    if (!own || entry->type != type) continue;
+    if (handlerSaysEqual(*entry, own)) entry->flags |= dataInMovieFile;
+    if (knowsFile) makeLocatorRelative(*entry, ownFile);
+  }
+  return noError;
+}
+
+std::int32_t StandardHandler::isFileComplete(std::int16_t index, Handle locator,
+                                             std::uint8_t* complete) {
+  tell(complete, true);
+  std::int32_t first = 0, end = 0, length = 0;
+  if (const std::int32_t error = SampleTableGetDataRange(target_, index, &first, &end))
+    return error;
+  FileSpec file;
+  ErrorCode error = locateFile(locator, file);
+  if (!error) error = dataForkLength(file, length);
+  tell(complete, !error && length >= end);
+  return error;
+}
+
+// ---- Data handlers -----------------------------------------------------------------------------
+
+std::int32_t StandardHandler::storeDataHandler(std::int16_t index, InstanceReference handler) {
+  DataReferenceEntry* entry = entryAt(index);
+  if (!entry) return dataReferenceIndexError;
+  entry->handler = handler;
+  return noError;
+}
+
+void StandardHandler::describeDataHandler(const DataReferenceEntry& entry) {
+  if (dataHandlerDescription_.type != 0 && dataHandlerDescription_.subtype == entry.type) return;
+  ComponentDescription found = {};
+  if (GetComponentDescription(entry.handler, &found, dataHandlerName_.get(), nullptr, nullptr) ==
+      noError)
+    dataHandlerDescription_ = {0, found.type, found.subtype, found.manufacturer, found.flags, 0, 0};
+}
+
+std::int32_t StandardHandler::giveReference(DataReferenceEntry& entry) {
+  if (entry.given) return noError;
+  const std::int32_t error = DataHandlerSetDataRef(entry.handler, entry.reference.get());
+  entry.given = error == noError;
+  return error;
+}
+
+DataReferenceEntry* StandardHandler::entryWithHandler(std::int16_t index) {
+  if (index == 0) index = 1;
+  DataReferenceEntry* entry = entryAt(index);
+  if (!entry || entry->handler) return entry;
+  ComponentReference component = 0;
+  for (const std::uint32_t abilities :
+       {dataHandlerCanRead | dataHandlerCanWrite, dataHandlerCanRead})
+    if (!component)
+      component = FindDataHandlerForReference(entry->reference.get(), entry->type, abilities);
+  const InstanceReference handler = component ? OpenComponentInstance(component) : 0;
+  if (!handler) return nullptr;
+  entry->handler = handler;
+  MediaHandlerStoreDataHandler(target_, index, handler);
+  describeDataHandler(*entry);
+  if (giveReference(*entry) == noError && enabled_) openReading(index);
+  return entry;
+}
+
+std::int32_t StandardHandler::getDataHandler(std::int16_t index, InstanceReference* handler) {
+  const DataReferenceEntry* entry = entryAt(index) ? entryWithHandler(index) : nullptr;
+  tell(handler, entry ? entry->handler : 0);
+  return entryAt(index) ? noError : dataReferenceIndexError;
+}
+
+std::int32_t StandardHandler::setDataHandler(std::int16_t index, InstanceReference handler) {
+  DataReferenceEntry* entry = entryAt(index);
+  if (!entry) return dataReferenceIndexError;
+  if (!handler) return invalidHandlerError;
+  if (handler != entry->handler) entry->closeHandler();
+  if (media_) MediaMarkChanged(media_);
+  return MediaHandlerStoreDataHandler(target_, index, handler);
+}
+
+std::int32_t StandardHandler::getDataHandlerDescription(std::int16_t index,
+                                                        FourCharacterCode* subtype,
+                                                        CountedText name,
+                                                        FourCharacterCode* manufacturer) {
+  const DataReferenceEntry* entry = entryWithHandler(index);
+  if (!entry) return dataReferenceIndexError;
+  ComponentDescription found = {};
+  if (const ErrorCode error =
+          GetComponentDescription(entry->handler, &found, nullptr, nullptr, nullptr))
+    return error;
+  tell(subtype, found.subtype);
+  tell(manufacturer, found.manufacturer);
+  const auto kept = bytesOf(dataHandlerName_.get());
+  if (name) storeCounted(name, kept.empty() ? "" : charactersOf(kept).substr(1, kept[0]));
+  return noError;
+}
+
+std::int32_t StandardHandler::getChunkDataHandler(std::int32_t chunk, InstanceReference* handler) {
+  tell(handler, 0);
+  ChunkPlace place;
+  if (!table_ || SampleTableChunkToSample(target_, chunk, &place) != noError) return parameterError;
+  const std::int16_t index = table_->dataReferenceOf(place.descriptionIndex);
+  if (index == 0 || openReading(index) != noError) return parameterError;
+  tell(handler, entryAt(index)->handler);
+  return noError;
+}
+
+// ---- Reading and writing through them ----------------------------------------------------------
+
+std::optional<SampleTable::DataRange> StandardHandler::measureDataRange(std::int16_t index) {
+  std::int32_t lowest = 0, highest = 0, highestChunk = 0;
+  for (std::int32_t chunk = 1; chunk <= table_->chunkCount(); ++chunk) {
+    ChunkPlace place;
+    if (table_->chunkToSample(chunk, place) != noError ||
+        table_->dataReferenceOf(place.descriptionIndex) != index)
+      continue;
+    const std::int32_t offset = table_->chunkOffsets[static_cast<std::size_t>(chunk - 1)];
+    if (highestChunk == 0 || offset < lowest) lowest = offset;
+    if (highestChunk == 0 || offset >= highest)
+      std::tie(highest, highestChunk) = std::pair(offset, chunk);
+  }
+  if (highestChunk == 0) return {};
+  std::int32_t size = 0;
+  SampleTableGetChunk(target_, highestChunk, &size, nullptr);
+  return {{lowest, clampedTo32Bits(std::int64_t{highest} + size)}};
+}
+
+std::int32_t StandardHandler::getDataRange(std::int16_t index, std::int32_t* first,
+                                           std::int32_t* end) {
+  if (!table_) return noSampleTableError;
+  if (!table_->dataRanges.contains(index)) table_->dataRanges[index] = measureDataRange(index);
+  const auto range = table_->dataRanges[index];
+  tell(first, range ? range->first : -1);
+  tell(end, range ? range->end : -1);
+  return range ? noError : parameterError;
+}
+
+void StandardHandler::sendPlaybackHints(std::int16_t index) {
+  std::int32_t first = 0, end = 0, total = 0;
+  if (SampleTableGetDataRange(target_, index, &first, &end) != noError) return;
+  MediaHandlerGetDataSize(target_, 0, mediaDuration_, &total);
+  const std::int64_t bytesPerSecond =
+      mediaDuration_ > 0 ? std::int64_t{total} * timeScale_ / mediaDuration_ : 0;
+  DataHandlerSetPlaybackHints(entryAt(index)->handler, 0, first, end,
+                              clampedTo32Bits(bytesPerSecond));
+}
+
+std::int32_t StandardHandler::openReading(std::int16_t index) {
+  DataReferenceEntry* entry = entryWithHandler(index);
+  if (!entry) return noDataHandlerError;
+  if (entry->reading) return noError;
+  if (const std::int32_t error = giveReference(*entry)) return error;
+  sendPlaybackHints(index);
+  const std::int32_t error = DataHandlerOpenForRead(entry->handler);
+  entry->reading = error == noError;
+  return error;
+}
+
+std::int32_t StandardHandler::openWriting(std::int16_t index) {
+  DataReferenceEntry* entry = entryWithHandler(index);
+  if (!entry) return noDataHandlerError;
+  if (entry->writing) return noError;
+  if (const std::int32_t error = giveReference(*entry)) return error;
+  const std::int32_t error = DataHandlerOpenForWrite(entry->handler);
+  entry->writing = error == noError;
+  return error;
+}
+
+std::int32_t StandardHandler::setEnabled(bool enabled) {
+  enabled_ = enabled;
+  for (std::int16_t index = 1; index <= referenceCount(); ++index) {
+    if (!enabled) {
+      entryAt(index)->closeReading();
+    } else if (const std::int32_t error = openReading(index)) {
+      return error;
+    }
+  }
+  return noError;
+}
+
+std::int32_t StandardHandler::beginEdits(std::int16_t index) {
+  editing_ = true;
+  return openWriting(index);
+}
+
+std::int32_t StandardHandler::endEdits(std::int16_t index) {
+  editing_ = false;
+  if (index != 0) {
+    DataReferenceEntry* entry = entryWithHandler(index);
+    return entry ? entry->closeWriting() : noDataHandlerError;
+  }
+  std::int32_t result = noError;
+  for (index = 1; index <= referenceCount(); ++index)
+    if (const std::int32_t error = entryAt(index)->closeWriting(); !result) result = error;
+  return result;
+}
+
+std::int32_t StandardHandler::editsChanged(TimeValue, TimeValue) {
+  for (std::int16_t index = 1; index <= referenceCount(); ++index)
+    if (entryAt(index)->reading) sendPlaybackHints(index);
+  return noError;
+}
+
+std::int32_t StandardHandler::idle(std::uint32_t, std::uint32_t*, TimeValue, const ScaledTime*) {
+  for (std::int16_t index = 1; const DataReferenceEntry* entry = entryWithHandler(index); ++index)
+    if (const std::int32_t error = DataHandlerTask(entry->handler)) return error;
+  return noError;
+}
+
+std::int32_t StandardHandler::getLookAhead(std::int32_t* milliseconds) {
+  std::int32_t longest = 0;
+  for (std::int16_t index = 1; index <= referenceCount(); ++index) {
+    const InstanceReference handler = entryAt(index)->handler;
+    if (std::int32_t wanted = 0; handler && DataHandlerGetLookAhead(handler, &wanted) == noError)
+      longest = std::max(longest, wanted);
+  }
+  tell(milliseconds, longest);
+  return noError;
+}
+
+}  // namespace lumenfold

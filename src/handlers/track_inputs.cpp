@@ -1,0 +1,104 @@
+#include "handlers/track_inputs.h"
+
+#include <lumenfold/atom_containers.h>
+#include <lumenfold/colors.h>
+#include <lumenfold/movie_display.h>
+#include <lumenfold/movie_files.h>
+#include <lumenfold/regions.h>
+#include <lumenfold/still_images.h>
+#include <lumenfold/tracks.h>
+
+#include "drawing/ports/ports.h"
+#include "storage/byte_order.h"
+
+namespace lumenfold {
+
+std::optional<std::uint32_t> findInInputMap(AtomContainer map, std::int32_t input,
+                                            FourCharacterCode what) {
+  const AtomReference entry =
+      map ? AtomFindChildById(map, rootAtom, inputAtomType, input, nullptr) : 0;
+  const AtomReference atom = entry ? AtomFindChildById(map, entry, what, 1, nullptr) : 0;
+  std::int32_t size = 0;
+  void* data = nullptr;
+  if (!atom || AtomGetDataPointer(map, atom, &size, &data) != noError ||
+      size < std::int32_t{sizeof(std::uint32_t)})
+    return {};
+  return loadBigEndian<std::uint32_t>(data);
+}
+
+void markGeometryChanged(Track track) {
+  if (track) TrackMarkMovieGeometryDirty(track);
+}
+
+GraphicsModeScope::GraphicsModeScope(const GraphicsMode& mode) {
+  if (const DrawingPort* port = currentPort(); port && port->isColor() && port->color.extras)
+    operation_ = (*port->color.extras)->operationColor;
+  constexpr RGBTriple black = {0, 0, 0}, white = {0xFFFF, 0xFFFF, 0xFFFF};
+  GetForegroundRGB(&foreground_);
+  GetBackgroundRGB(&background_);
+  SetForegroundRGB(&black);
+  SetBackgroundRGB(mode.withoutDither() == transparentMode ? &mode.opColor : &white);
+  SetOperationColor(&mode.opColor);
+}
+
+GraphicsModeScope::~GraphicsModeScope() {
+  SetForegroundRGB(&foreground_);
+  SetBackgroundRGB(&background_);
+  SetOperationColor(&operation_);
+}
+
+ErrorCode InputOverrides::setMatrix(const void* data, std::int32_t size, Track track) {
+  const bool had = matrix.has_value();
+  if (!readInput(data, size, matrix)) return parameterError;
+  if (!had && !matrix) return noError;
+  ++changeCount;
+  markGeometryChanged(track);
+  return noError;
+}
+
+ErrorCode InputOverrides::setClip(const void* data, std::int32_t size, Track track) {
+  if (!data && !clip) return noError;
+  std::optional<std::uint16_t> regionSize;
+  if (!readInput(data, size, regionSize)) return parameterError;
+  if (regionSize && (*regionSize < rectangularRegionSize || *regionSize > size))
+    return parameterError;
+  KeptHandle copy =
+      data ? handleOfBytes({static_cast<const std::uint8_t*>(data), *regionSize}) : nullptr;
+  if (data && !copy) return memoryFullError;
+  clip.reset(reinterpret_cast<ScanRegion**>(copy.release()));
+  ++changeCount;
+  markGeometryChanged(track);
+  return noError;
+}
+
+ErrorCode InputOverrides::setMode(const void* data, std::int32_t size) {
+  std::optional<GraphicsModeInput> input;
+  if (!readInput(data, size, input)) return parameterError;
+  mode.reset();
+  if (input) mode = {input->mode, input->opColor};
+  return noError;
+}
+
+bool InputOverrides::clear(Track track) {
+  if (!matrix && !clip && !mode) return false;
+  *this = {.changeCount = changeCount + 1};
+  markGeometryChanged(track);
+  return true;
+}
+
+std::int32_t InputOverrides::tellMatrix(TransformMatrix* out, std::int32_t* changes) const {
+  tell(changes, changeCount);
+  if (matrix) tell(out, *matrix);
+  return matrix ? noError : parameterError;
+}
+
+KeptRecord<ScanRegion> InputOverrides::mappedClip(Track track,
+                                                  const TransformMatrix& toPort) const {
+  KeptRecord<ScanRegion> region(track ? TrackGetClipRegion(track) : nullptr);
+  if (clip && region) IntersectRegions(region.get(), clip.get(), region.get());
+  if (clip && !region) region = copyOfHandle(clip.get());
+  if (region) MapRegionThroughMatrix(&toPort, region.get());
+  return region;
+}
+
+}  // namespace lumenfold
