@@ -1,0 +1,267 @@
+#include "support/painted_movies.h"
+
+namespace lumenfold {
+namespace {
+
+constexpr RGBTriple red{0xFFFF, 0, 0}, green{0, 0xFFFF, 0}, blue{0, 0, 0xFFFF}, black{};
+
+/// The movie draws into a black world, or a black corner of the screen. A line of either reads as
+/// letters: r, g, b; y, m, c where two meet; w for all; '.' for black.
+class Display : public PaintedMovie {
+ protected:
+  Display() {
+    NewOffscreenWorld(&world, 32, &bounds, nullptr, nullptr, 0);
+    InitializeColorDrawingPort(&screen);
+    use(world);
+  }
+  ~Display() override {
+    MovieDispose(movie);
+    SetCurrentPortAndDevice(nullptr, nullptr);
+    ReleaseColorDrawingPort(&screen);
+    DisposeOffscreenWorld(world);
+  }
+
+  void use(DrawingPort* port) {
+    SetCurrentPortAndDevice(port, nullptr);
+    SetBackgroundRGB(&black);
+    EraseRectangle(&bounds);
+    MovieSetPortAndDevice(movie, nullptr, nullptr);
+  }
+  static std::string line(std::int16_t v = 0) {
+    std::string letters;
+    for (std::int16_t h = 0; h < bounds.right; ++h) {
+      RGBTriple color;
+      GetPixelColor(h, v, &color);
+      letters += ".rgybmcw"[(color.red >> 15) | (color.green >> 15) << 1 | (color.blue >> 15) << 2];
+    }
+    return letters;
+  }
+  std::string lineAt(TimeValue time) {
+    MovieSetTimeValue(movie, time);
+    return afterTurn();
+  }
+  std::string afterTurn() {
+    TaskMovies(movie, 0);
+    return line();
+  }
+  Track addBar(std::int16_t left, std::int16_t right, RGBTriple color, std::int16_t layer, TimeValue duration = 600, TimeValue start = 0) {
+    const Track track = addTrack(movie, {0, left, 2, right}, color, duration, start);
+    TrackSetLayer(track, layer);
+    return track;
+  }
+  ScanRegion** columns(std::int16_t left, std::int16_t right) {
+    SetRegionToRectCoordinates(region, left, 0, right, 100);
+    return region;
+  }
+  Rectangle box() {
+    Rectangle found;
+    MovieGetBox(movie, &found);
+    return found;
+  }
+
+  static constexpr Rectangle bounds{0, 0, 12, 12};
+  DrawingPort* world = nullptr;
+  DrawingPort screen;
+  ScanRegion** region = NewEmptyRegion();
+};
+
+TEST_F(Display, TracksComeAndGoInBothDirectionsAndWhatTheyLeaveIsErased) {
+  addBar(4, 10, green, -1, 200, 200);
+  const Track back = addBar(1, 6, red, 0);
+  EXPECT_EQ(box(), (Rectangle{0, 1, 2, 10}));
+  const auto expectedAt = [](TimeValue time) { return time >= 200 && time < 400 ? ".rrrgggggg.." : ".rrrrr......"; };
+  for (const FixedPoint rate : {fixedOne, -fixedOne}) {
+    MovieSetRate(movie, rate);
+    for (bool done = false; !done; platform::putClockForward(1)) {
+      done = MovieIsDone(movie);
+      ASSERT_EQ(afterTurn(), expectedAt(MovieGetTime(movie, nullptr))) << MovieGetTime(movie, nullptr);
+    }
+  }
+  EXPECT_LT(painterOf(back).drawings, 10) << "only when something changes";
+  MovieStop(movie);
+  for (const TimeValue time : {399, 400, 200, 199, 600}) EXPECT_EQ(lineAt(time), expectedAt(time));
+
+  MovieSetTimeValue(movie, 300);
+  TrackSetLayer(back, -2);
+  EXPECT_EQ(afterTurn(), ".rrrrrgggg..");
+  EXPECT_TRUE(TrackPointInTrack(back, {1, 5}));
+  EXPECT_FALSE(MoviePointInMovie(movie, {1, 10}));
+  TrackSetEnabled(back, false);
+  EXPECT_EQ(afterTurn(), "....gggggg..");
+}
+
+TEST_F(Display, AStoppedMovieDrawsOnlyWhatItIsAskedTo) {
+  const Painter &left = painterOf(addBar(0, 3, red, 0)), &right = painterOf(addBar(5, 8, green, 0));
+  int completions = 0;
+  MovieSetDrawCompleteProcWithFlags(movie, 0, [](Movie, Word count) { return ++*fromWord<int*>(count), noError; }, toWord(&completions));
+  const auto drawings = [&] {
+    TaskMovies(movie, 0);
+    return std::array{left.drawings, right.drawings, completions};
+  };
+  EXPECT_EQ(drawings(), (std::array{1, 1, 1}));
+  MovieRedrawRegion(movie, columns(3, 5));
+  EXPECT_EQ(drawings(), (std::array{1, 1, 1}));
+  MovieRedrawRegion(movie, columns(4, 6));
+  std::uint32_t pending = 0;
+  MovieCheckPendingDraw(movie, nullptr, 0, &pending);
+  EXPECT_EQ(pending, 1u);
+  EXPECT_EQ(drawings(), (std::array{1, 2, 2}));
+  MovieUpdateDisplay(movie);
+  EXPECT_EQ(drawings(), (std::array{2, 3, 3}));
+}
+
+TEST_F(Display, EachClipCutsInItsOwnSpace) {
+  const Track track = addBar(1, 6, red, 0);
+  const Rectangle doubled{0, 2, 4, 12};
+  MovieSetBox(movie, &doubled);
+  EXPECT_EQ(afterTurn(), "..rrrrrrrrrr");
+  TrackSetClipRegion(track, columns(1, 9));
+  EXPECT_EQ(afterTurn(), "....rrrrrrrr");
+  MovieSetStoredClip(movie, columns(0, 5));
+  EXPECT_EQ(afterTurn(), "....rrrrrr..");
+  EXPECT_EQ(box(), (Rectangle{0, 4, 4, 10}));
+  Rectangle natural;
+  MovieGetNaturalBox(movie, &natural);
+  EXPECT_EQ(natural, (Rectangle{0, 2, 2, 5}));
+
+  MovieSetDisplayClipRegion(movie, columns(0, 7));
+  painterOf(track).color = green;
+  EXPECT_EQ(afterTurn(), "....gggrrr..") << "what lies outside is the client's now";
+}
+
+TEST_F(Display, TheBoxKeepsARotationAndAnEmptyMovieItsPlace) {
+  const Rectangle wanted{1, 2, 11, 8};
+  MovieSetBox(movie, &wanted);
+  EXPECT_EQ(box(), (Rectangle{1, 2, 1, 2}));
+  addBar(0, 5, red, 0);
+  EXPECT_EQ(box(), (Rectangle{1, 2, 3, 7}));
+  TransformMatrix matrix = identityMatrix;
+  RotateMatrixAbout(&matrix, toFixed(90), 0, 0);
+  MovieSetMatrix(movie, &matrix);
+  MovieSetBox(movie, &wanted);
+  EXPECT_EQ(box(), wanted);
+  MovieGetMatrix(movie, &matrix);
+  EXPECT_EQ(matrix.m[0][0], 0);
+  MovieSetBox(movie, nullptr);
+  EXPECT_EQ(TakeMovieError(), nullRectangleError);
+}
+
+TEST_F(Display, TheClientsProceduresEraseAndLearnOfNewGround) {
+  addBar(0, 4, red, 0);
+  afterTurn();
+  Rectangle gained = {};
+  MovieSetDisplayChangeProcs(
+      movie, [](Movie, ScanRegion** left, Word) { return InvertRegion(left), noError; },
+      [](Movie, ScanRegion** covered, Word to) { return *fromWord<Rectangle*>(to) = (*covered)->box, noError; }, toWord(&gained));
+  const Rectangle moved{0, 2, 2, 6};
+  MovieSetBox(movie, &moved);
+  EXPECT_EQ(afterTurn(), "ccrrrr......");
+  EXPECT_EQ(gained, (Rectangle{0, 4, 2, 6}));
+}
+
+TEST_F(Display, ABlendedTrackMeetsThoseBehindItOnceInABufferOnlyOnTheScreen) {
+  const Track back = addBar(0, 6, red, 2), blended = addBar(4, 10, green, 1, 300), front = addBar(7, 8, blue, 0);
+  painterOf(blended).drawFlags = 0;
+  const struct {
+    DrawingPort* port;
+    std::int32_t hints;
+    bool buffered;
+  } cases[] = {{world, 0, false}, {&screen, 0, true}, {&screen, -1, false}, {&screen, 0, true}, {world, 0, false}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(&each - cases);
+    MovieSetBufferHints(movie, each.hints);
+    use(each.port);
+    EXPECT_EQ(lineAt(0), "rrrryygbgg..");
+    EXPECT_EQ(painterOf(blended).port != each.port, each.buffered);
+    EXPECT_EQ(painterOf(back).port, painterOf(blended).port);
+    EXPECT_EQ(painterOf(front).port, each.port);
+    const int drawings = painterOf(back).drawings;
+    afterTurn();
+    EXPECT_EQ(painterOf(back).drawings, drawings);
+
+    painterOf(blended).color = blue;
+    painterOf(blended).stale = true;
+    EXPECT_EQ(afterTurn(), "rrrrmmbbbb..");
+    painterOf(blended).color = green;
+    painterOf(blended).stale = true;
+    EXPECT_EQ(afterTurn(), "rrrryygbgg..");
+    EXPECT_EQ(lineAt(300), "rrrrrr.b....");
+    EXPECT_EQ(painterOf(back).port, each.port);
+    lineAt(0);
+  }
+}
+
+TEST_F(Display, AClientsWorldTakesThePlaceOfTheBuffer) {
+  addBar(0, 6, red, 1);
+  const Track blended = addBar(4, 10, green, 0);
+  painterOf(blended).drawFlags = 0;
+  use(&screen);
+  afterTurn();
+  MovieSetClientCompositionWorld(movie, world, nullptr);
+  painterOf(blended).color = blue;
+  EXPECT_EQ(afterTurn(), "rrrrmmbbbb..");
+  EXPECT_EQ(painterOf(blended).port, world);
+  MovieSetClientCompositionWorld(movie, nullptr, nullptr);
+  EXPECT_EQ(afterTurn(), "rrrrmmbbbb..");
+  EXPECT_NE(painterOf(blended).port, world);
+}
+
+TEST_F(Display, PicturesShowAnotherTimeAndLeaveThePortAlone) {
+  addBar(1, 5, red, 0, 300);
+  const Track late = addBar(3, 9, green, -1, 400, 200);
+  EXPECT_EQ(afterTurn(), ".rrrr.......");
+  MovieClearChanged(movie);
+  RecordedPicture** both = MovieGetPictureAtTime(movie, 250);
+  RecordedPicture** last = MovieGetPictureAtTime(movie, 600);
+  TrackSetFlags(late, withoutCountingChange, trackEnabled);
+  RecordedPicture** alone = TrackGetPictureAtTime(late, 500);
+  EXPECT_EQ(TrackGetPictureAtTime(late, 601), nullptr);
+  EXPECT_FALSE(MovieHasChanged(movie) || TrackIsEnabled(late));
+  EXPECT_EQ(line(), ".rrrr.......");
+  EXPECT_EQ(afterTurn(), ".rrrr.......");
+
+  const auto drawn = [&](RecordedPicture** picture, Rectangle place) {
+    EraseRectangle(&bounds);
+    DrawPictureInRect(picture, &place);
+    DisposePicture(picture);
+    return line();
+  };
+  EXPECT_EQ(drawn(both, {0, 1, 2, 9}), ".rrgggggg...");
+  EXPECT_EQ(drawn(last, {0, 0, 2, 6}), "gggggg......");
+  EXPECT_EQ(drawn(alone, {0, 0, 2, 6}), "gggggg......");
+}
+
+TEST_F(Display, ThePosterHasItsOwnTracksTimeAndBox) {
+  TrackSetUsage(addBar(0, 3, red, 0), trackInMovie);
+  TrackSetUsage(addBar(4, 6, green, 0, 100, 200), trackInPoster);
+  MovieSetPosterTime(movie, 250);
+  Rectangle poster;
+  MovieGetPosterBox(movie, &poster);
+  EXPECT_EQ(poster, (Rectangle{0, 4, 2, 6}));
+  poster = {0, 6, 2, 11};
+  MovieSetPosterBox(movie, &poster);
+  MovieClearChanged(movie);
+  EXPECT_EQ(MovieShowPoster(movie), noError);
+  EXPECT_EQ(line(), "......ggggg.");
+  EXPECT_EQ(afterTurn(), "rrr.........");
+  EXPECT_FALSE(MovieHasChanged(movie));
+  EXPECT_EQ(MovieGetTime(movie, nullptr), 0);
+}
+
+TEST_F(Display, TheListRunsFromBackToFrontAndPastedLayersGoInFront) {
+  const Track front = addBar(0, 1, red, -3), first = addBar(0, 1, red, 5), second = addBar(0, 1, red, 5), feeding = addBar(0, 1, red, -9);
+  TrackSetUsesOtherTracks(feeding, 1);
+  std::vector<Track> listed;
+  for (Track track = nullptr; (track = MovieGetNextListedTrack(movie, track));) listed.push_back(track);
+  EXPECT_EQ(listed, (std::vector{feeding, first, second, front}));
+  EXPECT_EQ(MovieGetPreviousListedTrack(nullptr, front), second);
+
+  const Movie destination = MovieNew(0);
+  TrackSetLayer(addTrack(destination), 2);
+  const Handle table = MovieMakeLayerShiftTable(movie, destination);
+  for (const auto& [layer, shifted] : {std::pair{5, 1}, {-3, 0}, {-9, -1}, {7, 7}})
+    EXPECT_EQ(LayerShiftTableLookup(table, static_cast<std::int16_t>(layer)), shifted);
+}
+
+}  // namespace
+}  // namespace lumenfold
