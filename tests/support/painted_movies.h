@@ -49,7 +49,7 @@ struct Painter {
   std::int32_t drawNow(std::uint32_t, TimeValue, const ScaledTime*) {
     ++drawings;
     SetForegroundRGB(&color);
-    SetPenMode(drawFlags & drawsOpaque ? patternCopy : addOver);
+    SetPenMode(drawFlags & drawsOpaque ? patternCopy : addOverMode);
     PaintRegion(clip);
     ResetPen();
     return noError;

@@ -222,7 +222,7 @@ TEST_F(Display, PicturesShowAnotherTimeAndLeaveThePortAlone) {
 
   const auto drawn = [&](RecordedPicture** picture, Rectangle place) {
     EraseRectangle(&bounds);
-    DrawPictureInRect(picture, &place);
+    PlayPictureInRect(picture, &place);
     DisposePicture(picture);
     return line();
   };
