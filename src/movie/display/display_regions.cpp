@@ -78,9 +78,9 @@ bool isActiveInSpan(TrackRecord& track, std::uint16_t usage, TimeValue time, Tim
     end = std::min(end, movie.segment.end);
   }
   const TimeValue length = track.header.duration;
-  if (length <= 0 || time > length || (time == length && length != movie.header.duration) || end < time) return false;
+  if (length <= 0 || time > length || (time == length && length != movie.header.duration) || end < 0) return false;
   const std::int32_t first = TrackGetEditIndexAtTime(track.self, std::clamp(time, 0, length - 1));
-  const std::int32_t last = TrackGetEditIndexAtTime(track.self, std::min(end > time ? end - 1 : end, length - 1));
+  const std::int32_t last = TrackGetEditIndexAtTime(track.self, std::min(end != time ? end - 1 : end, length - 1));
   return first >= 1 && first <= last &&
          std::any_of(track.edits.begin() + (first - 1), track.edits.begin() + last,
                      [](const EditEntry& edit) { return edit.mediaTime >= 0; });

@@ -41,7 +41,7 @@ Stretch stretchAround(const TrackRecord& track, TimeValue time) {
       if (at > time) return {stretch.start, at, stretch.empty};
       stretch = {at, never, empty};
     }
-    at = endOfSpan(at, edit.duration);
+    at = std::min(endOfSpan(at, edit.duration), track.header.duration);
   }
   if (stretch.empty) return stretch;
   return time < at ? Stretch{stretch.start, at, false} : Stretch{at, never, true};

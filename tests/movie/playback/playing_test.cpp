@@ -36,8 +36,8 @@ TEST_F(Playing, TimeIsStartPlusRateTimesElapsedWithinOneUnit) {
             const Exact period = flags == timeBasePalindrome ? 2 * length : length;
             time = flags ? (time % period + period) % period : std::clamp<Exact>(time, 0, length);
             if (time > length) time = period - time;
-            const Exact error = MovieGetTime(played, nullptr) * parts - time;
-            ASSERT_TRUE(error >= -parts && error <= parts) << scale << " " << rate << " " << flags << " " << masterRate << " " << elapsed;
+            const Exact error = MovieGetTime(played, nullptr) - time / parts;
+            ASSERT_TRUE(error >= -1 && error <= 1) << scale << " " << rate << " " << flags << " " << masterRate << " " << elapsed;
           }
           EXPECT_EQ(MovieIsDone(played), flags == 0);
           MovieDispose(played);
