@@ -25,6 +25,7 @@
 #include "movie/core/clients.h"
 #include "movie/preferences/file_types.h"
 #include "movie/preferences/preferences.h"
+#include "sound/manager.h"
 #include "storage/forks.h"
 #include "storage/resource_files.h"
 #include "toolbox/text_edit/open_text.h"
@@ -70,6 +71,7 @@ constexpr StartStep startSteps[] = {
     {"bit-transfer engine", run<startTransferEngine>},
     {"text", run<startText>},
     {"text edit", run<startTextEdit>},
+    {"sound", run<startSoundManager>, Failure::ignored, startWithoutSound},
     {"compressed pictures", run<InstallCompressedPictureHook.enter>},
     {"first port", run<startFirstPort>},
     {"palettes", run<startPalettes>},
@@ -90,6 +92,7 @@ constexpr StopStep stopSteps[] = {
     {"first port", stopFirstPort},
     {"movies", stopMovieLayer},
     {"compressed pictures", stopImageManager},
+    {"sound", stopSoundManager},
     {"palettes", stopPalettes},
     {"icons", stopIcons},
     {"components", stopComponentManager},

@@ -114,6 +114,9 @@ class ComponentSelectorTable {
     return line ? line->answer(*request, storage) : passOn(*request, storage);
   }
 
+  /// For an entry point with a rule of its own for the other requests.
+  static bool names(std::int16_t selector) { return find(selector) != nullptr; }
+
  private:
   struct Line {
     std::int16_t selector;

@@ -47,7 +47,7 @@ inline constexpr Operation<0x25, 37,
     SetOutputDeviceInfo;
 
 inline constexpr FourCharacterCode soundHardwareVolumeInfo = "hvol"_4cc;  // u32; 'pvol', 'svol' too
-inline constexpr FourCharacterCode soundHardwareMuteInfo = "hmut"_4cc;    // u16; 'pmut', 'smut' too
+inline constexpr FourCharacterCode soundHardwareMuteInfo = "hmut"_4cc;    // u8; 'pmut', 'smut' too
 inline constexpr FourCharacterCode soundVolumeStepsInfo = "hstp"_4cc;     // u16
 inline constexpr FourCharacterCode soundHardwareBusyInfo = "hwbs"_4cc;    // u16
 /// Each answers a SoundInfoList: of SampleRate, and of u16 at the present rate.

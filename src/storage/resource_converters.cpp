@@ -96,7 +96,8 @@ void convertSoundHeader(FieldSwapper& fields) {
 void convertSound(std::span<std::uint8_t> data, ResourceDirection direction) {
   constexpr std::uint16_t pointsIntoResource = 0x8000, waveTable = 60;
   FieldSwapper fields(data, direction);
-  if (fields.word() == 1 && fields.word() != 0) fields.fields("wl");
+  const std::uint16_t format = fields.word(), synthesizers = fields.word();
+  if (format == 1) repeat(fields, synthesizers, "wl");
   std::set<std::uint32_t> headers;  // commands may share one
   for (unsigned count = fields.word(); count > 0 && !fields.failed(); --count) {
     const std::uint16_t command = fields.word();
@@ -106,6 +107,7 @@ void convertSound(std::span<std::uint8_t> data, ResourceDirection direction) {
       headers.insert(parameter);
   }
   std::size_t end = fields.position();
+  if (format == 2) headers = {static_cast<std::uint32_t>(end)};  // whatever its commands say
   for (const std::uint32_t header : headers) {
     if (header < end || header > data.size()) continue;  // one inside something else is damage
     FieldSwapper sound(data.subspan(header), direction);

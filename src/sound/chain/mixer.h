@@ -1,0 +1,105 @@
+// The mixer: a list of sources, each with a converter chain of its own, added up into one buffer.
+// It has no lock; its owner lets one thread in at a time. A request's routines may call it again.
+#pragma once
+
+#include <lumenfold/movie_types.h>
+
+#include <memory>
+#include <vector>
+
+#include "sound/chain/formats.h"
+#include "sound/chain/mixing.h"
+
+namespace lumenfold {
+
+/// Its address is its id.
+struct MixerSource {
+  enum class State { removed, idle, scheduled, playing };
+
+  InstanceReference head = 0;
+  bool headIsFilter = false;
+  SoundBufferDescription builtFor = {};
+
+  State state = State::idle;
+  State nextState = State::idle;             // from the next pull on
+  SourceBufferRequest* request = nullptr;    // until it is complete
+  SoundBufferDescription* current = nullptr;  // what is left of the chain's last answer
+
+  mixing::Volumes volumes;
+  mixing::VolumeTables tables;
+
+  InstanceReference clock = 0;
+  ScaledTime startTime = {};
+  SoundBufferDescription leadIn = {};  // the silence before that time
+  std::int64_t framesToSkip = 0;       // when it has passed
+
+  void setState(State both) { state = nextState = both; }
+  void setVolumes(mixing::Volumes);
+  bool hasFrames() const { return state == State::playing && current && current->frameCount > 0; }
+  bool hasFramesOf(int sampleBytes) const {
+    return hasFrames() && sampleBytesOf(*current) == sampleBytes;
+  }
+};
+
+class Mixer {
+ public:
+  ~Mixer();
+
+  // mixer.cpp
+  std::int32_t proposeFormat(const SoundBufferDescription*, SoundBufferDescription**);
+  std::int32_t addSource(SoundSourceId*);
+  std::int32_t removeSource(SoundSourceId);
+  std::int32_t setSource(SoundSourceId, InstanceReference);
+  std::int32_t getSource(SoundSourceId, InstanceReference*);
+  std::int32_t getInfo(SoundSourceId, FourCharacterCode, void*);
+  std::int32_t setInfo(SoundSourceId, FourCharacterCode, Word);
+  std::int32_t startSources(std::int16_t count, const SoundSourceId*);
+  std::int32_t stopSources(std::int16_t count, const SoundSourceId*);
+  std::int32_t pauseSources(std::int16_t count, const SoundSourceId*);
+  std::int32_t setSourceBuffer(SoundSourceId, SourceBufferRequest*, std::uint32_t actions);
+
+  // mixer_pull.cpp
+  std::int32_t nextBuffer(SoundBufferDescription**);
+
+ private:
+  MixerSource* find(SoundSourceId) const;
+  void dropFrames(MixerSource&);
+  void release(MixerSource&);
+  std::int32_t setNextStates(std::span<const SoundSourceId>, MixerSource::State);
+  std::int32_t fitChain(MixerSource&, const SoundBufferDescription& input);
+  std::int32_t play(MixerSource&, SourceBufferRequest&, std::uint32_t actions);
+  std::int32_t insertFilter(MixerSource&, const PreMixFilter&);
+  void setRate(SampleRate);
+
+  std::int32_t openClock(MixerSource&);
+  std::int32_t useClock(MixerSource&, InstanceReference);
+  void releaseClock(MixerSource&);
+  void reckonLeadIn(MixerSource&, const ScaledTime& now);
+
+  void stepClock();
+  bool fetch(MixerSource&);
+  void complete(MixerSource&);
+  void fetchAll();
+  MixerSource* loneSource(int sampleBytes) const;
+  bool passThrough(int sampleBytes);
+  void mixBytes();
+  void mixWords();
+  void padWithSilence();
+
+  std::vector<std::unique_ptr<MixerSource>> sources_;
+  SoundBufferDescription format_ = {};  // as proposed; its frames are those of one pull
+  SoundBufferDescription answer_ = {};
+  const MixerSource* passedThrough_ = nullptr;  // whose own samples the answer points at
+  bool pulling_ = false, pulledBefore_ = false;
+
+  InstanceReference clock_ = 0;
+  bool ownsClock_ = false, clockFollowsHardware_ = false;
+
+  // Room for one pull, in stereo
+  std::vector<mixing::ByteSource> byteSources_;
+  std::vector<std::uint8_t> bytes_;
+  std::vector<std::int32_t> sums_;
+  std::vector<std::int16_t> words_;
+};
+
+}  // namespace lumenfold

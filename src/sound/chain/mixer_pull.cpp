@@ -1,0 +1,199 @@
+// One pull of the mixer. The 8-bit sources are mixed first, stretch by stretch, since the limiter
+// depends on how many play; then each 16-bit source is added to that. Nothing is allocated.
+//
+// Fetching runs the requests' routines, which may stop, restart, add or remove any source: the list
+// is walked by index, and a source is looked at anew after every fetch.
+
+#include <lumenfold/time_bases.h>
+
+#include "sound/chain/mixer.h"
+
+namespace lumenfold {
+
+using State = MixerSource::State;
+
+static constexpr int oneByte = 1, twoBytes = 2;
+
+template <typename Sample>
+static std::span<Sample> stereoFrames(std::vector<Sample>& room, std::int32_t first,
+                                      std::int32_t count) {
+  return std::span(room).subspan(2 * static_cast<std::size_t>(first),
+                                 2 * static_cast<std::size_t>(count));
+}
+
+std::int32_t Mixer::nextBuffer(SoundBufferDescription** out) {
+  pulling_ = true;
+  passedThrough_ = nullptr;
+  answer_.frameCount = 0;
+  answer_.channelCount = 0;
+  if (clock_) stepClock();
+  pulledBefore_ = true;
+
+  mixBytes();
+  if (format_.sampleSize == 16) mixWords();
+  if (clock_ && !clockFollowsHardware_) padWithSilence();
+
+  if (format_.flags & mixWithoutRateConversion && !sources_.empty()) {
+    const MixerSource& first = *sources_.front();
+    if (first.state == State::playing && first.current)
+      answer_.sampleRate = first.current->sampleRate;
+  }
+  answer_.reserved = answer_.frameCount;
+  pulling_ = false;
+  *out = &answer_;
+  return noError;
+}
+
+void Mixer::stepClock() {
+  ScaledTime now = {};
+  ClockGetTime(clock_, &now);
+  if (ownsClock_) SoundClockSync(clock_, pulledBefore_ ? format_.frameCount : 0, format_.sampleRate);
+  for (const auto& source : sources_) {
+    if (source->state != State::scheduled) continue;
+    reckonLeadIn(*source, now);
+    source->nextState = State::playing;
+  }
+}
+
+// ---- Fetching ----------------------------------------------------------------------------------
+
+/// The request is over; its sender may hand in the next.
+void Mixer::complete(MixerSource& source) {
+  source.setState(State::idle);
+  SourceBufferRequest* request = std::exchange(source.request, nullptr);
+  if (!request) return;
+  request->result = noError;
+  while (request->completion && request->completion(&request) &&
+         setSourceBuffer(toWord(&source), request, 0) != noError) {
+    source.request = nullptr;
+  }
+  // Its lead-in has just been reckoned, and there may be no other pull if this one stays empty.
+  if (source.state == State::scheduled) source.setState(State::playing);
+}
+
+bool Mixer::fetch(MixerSource& source) {
+  while (source.state == State::playing && !source.hasFrames()) {
+    SoundBufferDescription* answer = nullptr;
+    source.current = nullptr;
+    if (SoundNextBuffer.callUnlocked(source.head, &answer) != noError || !answer) return false;
+    if (source.state != State::playing) break;
+    if (answer->frameCount <= 0) {
+      complete(source);
+      continue;
+    }
+    const auto skipped = std::min<std::int64_t>(source.framesToSkip, answer->frameCount);
+    consume(*answer, static_cast<std::int32_t>(skipped));
+    source.framesToSkip -= skipped;
+    source.current = answer;
+  }
+  return source.hasFrames();
+}
+
+void Mixer::fetchAll() {
+  for (const auto& source : sources_) source->state = source->nextState;
+  for (std::size_t i = 0; i < sources_.size(); ++i) fetch(*sources_[i]);
+}
+
+// ---- Without mixing ----------------------------------------------------------------------------
+
+MixerSource* Mixer::loneSource(int sampleBytes) const {
+  MixerSource* found = nullptr;
+  for (const auto& source : sources_) {
+    if (!source->hasFramesOf(sampleBytes)) continue;
+    if (found) return nullptr;
+    found = source.get();
+  }
+  return found;
+}
+
+/// Answers a lone source's own samples, if they are what mixing would make.
+bool Mixer::passThrough(int sampleBytes) {
+  MixerSource* source = loneSource(sampleBytes);
+  if (!source || !source->current->buffer || source->volumes != mixing::Volumes{}) return false;
+  SoundBufferDescription& sound = *source->current;
+  const bool anyLength = sampleBytes == twoBytes && format_.flags & mixInAnyLengths;
+  const bool channelsFit = sampleBytes == oneByte ? channelsOf(sound) <= channelsOf(format_)
+                                                  : channelsOf(sound) == channelsOf(format_);
+  if (!channelsFit || (!anyLength && sound.frameCount < format_.frameCount)) return false;
+  answer_.buffer = sound.buffer;
+  answer_.channelCount = sound.channelCount;
+  answer_.frameCount = std::min(sound.frameCount, format_.frameCount);
+  consume(sound, answer_.frameCount);
+  passedThrough_ = source;
+  return true;
+}
+
+// ---- Mixing ------------------------------------------------------------------------------------
+
+/// The mix is mono unless something makes its sides differ.
+void Mixer::mixBytes() {
+  answer_.buffer = bytes_.data();
+  std::int32_t mixed = 0;
+  bool sidesDiffer = false;
+  while (mixed < format_.frameCount) {
+    fetchAll();
+    if (mixed == 0 && format_.sampleSize == 8 && passThrough(oneByte)) return;
+    std::int32_t frames = 0;
+    byteSources_.clear();
+    for (const int channels : {1, 2}) {
+      for (const auto& source : sources_) {
+        if (!source->hasFramesOf(oneByte) || channelsOf(*source->current) != channels) continue;
+        frames = std::min(frames ? frames : format_.frameCount - mixed, source->current->frameCount);
+        if (!source->current->buffer) continue;
+        byteSources_.push_back({samplesOf(*source->current), channels, &source->tables});
+        sidesDiffer |= channels == 2 || source->volumes.left != source->volumes.right;
+      }
+    }
+    if (frames == 0) break;
+    mixing::mixBytes(byteSources_, stereoFrames(bytes_, mixed, frames));
+    for (const auto& source : sources_)
+      if (source->hasFramesOf(oneByte)) consume(*source->current, frames);
+    mixed += frames;
+  }
+  if (mixed == 0) return;
+  answer_.frameCount = mixed;
+  answer_.channelCount = sidesDiffer && channelsOf(format_) == 2 ? 2 : 1;
+  if (answer_.channelCount == 1) mixing::foldToMono(stereoFrames(bytes_, 0, mixed));
+}
+
+void Mixer::mixWords() {
+  std::int32_t mixed = answer_.frameCount;
+  if (mixed == 0 && passThrough(twoBytes)) return;
+  mixing::widenBytes(bytes_.data(), answer_.channelCount, stereoFrames(sums_, 0, mixed));
+  std::fill(sums_.begin() + 2 * mixed, sums_.end(), 0);
+  for (std::size_t i = 0; i < sources_.size(); ++i) {
+    MixerSource& source = *sources_[i];
+    if (!source.hasFramesOf(twoBytes)) continue;
+    std::int32_t added = 0;
+    while (added < format_.frameCount && fetch(source) && source.hasFramesOf(twoBytes)) {
+      SoundBufferDescription& sound = *source.current;
+      const std::int32_t frames = std::min(format_.frameCount - added, sound.frameCount);
+      if (sound.buffer)
+        mixing::addWords(sound.buffer, channelsOf(sound), source.volumes,
+                         stereoFrames(sums_, added, frames));
+      consume(sound, frames);
+      added += frames;
+    }
+    mixed = std::max(mixed, added);
+  }
+  mixing::clampSums(stereoFrames(sums_, 0, mixed), channelsOf(format_), words_.data());
+  answer_.buffer = words_.data();
+  answer_.channelCount = format_.channelCount;
+  answer_.frameCount = mixed;
+}
+
+/// A clock that counts pulls needs them whole.
+void Mixer::padWithSilence() {
+  if (answer_.frameCount == format_.frameCount) return;
+  if (answer_.channelCount == 0) answer_.channelCount = format_.channelCount;
+  const bool inBytes = format_.sampleSize == 8;
+  auto* room = inBytes ? bytes_.data() : reinterpret_cast<std::uint8_t*>(words_.data());
+  const int frameBytes = frameBytesOf(answer_), filled = answer_.frameCount * frameBytes;
+  if (passedThrough_) std::copy_n(samplesOf(answer_), filled, room);
+  std::fill(room + filled, room + format_.frameCount * frameBytes, inBytes ? silentByte : 0);
+  passedThrough_ = nullptr;
+  answer_.buffer = room;
+  answer_.frameCount = format_.frameCount;
+}
+
+}  // namespace lumenfold

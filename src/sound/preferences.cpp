@@ -1,0 +1,120 @@
+// Each sound preference is a child of the preferences' root:
+//
+//   'sprf'
+//     'spid'  type (4), zero (2), name as a counted text (256)
+//     'spdt'  the data
+
+#include "sound/preferences.h"
+
+#include <lumenfold/memory.h>
+#include <lumenfold/preferences.h>
+#include <lumenfold/sound_output.h>
+
+#include <array>
+
+#include "frame/memory.h"
+#include "frame/operations.h"
+#include "storage/byte_order.h"
+
+namespace lumenfold {
+namespace {
+
+constexpr FourCharacterCode groupAtom = "sprf"_4cc, identityAtom = "spid"_4cc,
+                            dataAtom = "spdt"_4cc;
+constexpr std::size_t nameOffset = 6;
+using Identity = std::array<std::uint8_t, nameOffset + sizeof(CountedString)>;
+
+/// The container, for a scope.
+struct LentPreferences {
+  AtomContainer container = nullptr;
+  const ErrorCode error = ReadPreferences(&container);
+  bool changed = false;
+
+  ~LentPreferences() { WritePreferences(container, changed); }
+
+  /// Valid until the container changes or anything allocates.
+  std::span<const std::uint8_t> bytesIn(AtomReference atom) const {
+    std::int32_t size = 0;
+    void* data = nullptr;
+    if (atom == 0 || AtomGetDataPointer(container, atom, &size, &data) != noError) return {};
+    return {static_cast<const std::uint8_t*>(data), static_cast<std::size_t>(size)};
+  }
+
+  AtomReference findData(FourCharacterCode type, std::string_view name) const {
+    const std::int32_t count = AtomCountChildrenOfType(container, rootAtom, groupAtom);
+    for (std::int32_t index = 1; index <= count; ++index) {
+      const auto group = AtomFindChildByIndex(container, rootAtom, groupAtom, index, nullptr);
+      const auto identity = bytesIn(AtomFindChildById(container, group, identityAtom, 1, nullptr));
+      if (identity.size() != sizeof(Identity) ||
+          loadBigEndian<FourCharacterCode>(identity.data()) != type ||
+          textOf(&identity[nameOffset]) != name)
+        continue;
+      if (const auto data = AtomFindChildById(container, group, dataAtom, 1, nullptr)) return data;
+    }
+    return 0;
+  }
+
+  ErrorCode insert(FourCharacterCode type, std::string_view name, const void* data,
+                   std::int32_t size) {
+    Identity identity = {};
+    storeBigEndian(identity.data(), type);
+    storeCounted(&identity[nameOffset], name);
+    AtomReference group = 0;
+    if (const auto error = AtomInsertChild(container, rootAtom, groupAtom, 0, 0, 0, nullptr, &group))
+      return error;
+    if (const auto error = AtomInsertChild(container, group, identityAtom, 0, 0, sizeof identity,
+                                           identity.data(), nullptr))
+      return error;
+    return AtomInsertChild(container, group, dataAtom, 0, 0, size, data, nullptr);
+  }
+};
+
+ErrorCode getSoundPreference(FourCharacterCode type, ConstCountedText name, Handle handle) {
+  if (!name || name[0] == 0 || !handle) return parameterError;
+  std::vector<std::uint8_t> data;
+  if (const ErrorCode error = readSoundPreference(type, textOf(name), data)) return error;
+  ResizeHandle(handle, static_cast<std::int32_t>(data.size()));
+  if (const ErrorCode error = GetMemoryErrorWord()) return error;
+  std::copy(data.begin(), data.end(), bytesOf(handle).begin());
+  return noError;
+}
+
+ErrorCode setSoundPreference(FourCharacterCode type, ConstCountedText name, Handle handle) {
+  if (!name || name[0] == 0 || !handle) return parameterError;
+  const LockedHandle locked(handle);
+  const auto data = bytesOf(handle);
+  return writeSoundPreference(type, textOf(name), data.data(), data.size());
+}
+
+constexpr Implementation operations[] = {
+    implements<GetSoundPreference, getSoundPreference>(),
+    implements<SetSoundPreference, setSoundPreference>(),
+};
+const OperationList preferenceOperations{operations};
+
+}  // namespace
+
+ErrorCode readSoundPreference(FourCharacterCode type, std::string_view name,
+                              std::vector<std::uint8_t>& data) {
+  const LentPreferences preferences;
+  if (preferences.error) return preferences.error;
+  const AtomReference found = preferences.findData(type, name);
+  if (found == 0) return resourceNotFoundError;
+  const auto bytes = preferences.bytesIn(found);
+  data.assign(bytes.begin(), bytes.end());
+  return noError;
+}
+
+ErrorCode writeSoundPreference(FourCharacterCode type, std::string_view name, const void* data,
+                               std::size_t size) {
+  LentPreferences preferences;
+  if (preferences.error) return preferences.error;
+  const auto length = static_cast<std::int32_t>(size);
+  const AtomReference found = preferences.findData(type, name);
+  const ErrorCode error = found ? AtomSetData(preferences.container, found, length, data)
+                                : preferences.insert(type, name, data, length);
+  preferences.changed = error == noError;
+  return error;
+}
+
+}  // namespace lumenfold

@@ -1,0 +1,303 @@
+#include <lumenfold/capabilities.h>
+#include <lumenfold/startup.h>
+#include <lumenfold/time_bases.h>
+
+#include <thread>
+
+#include "platform/audio/direct_sound.h"
+#include "sound/playing.h"
+#include "sound/preferences.h"
+
+namespace lumenfold {
+namespace {
+
+using platform::letTimePass;
+using platform::SoundCard;
+using platform::SoundCardScope;
+
+void restart(std::int32_t flags = 0) {
+  LibraryTerminate();
+  ASSERT_EQ(LibraryInitialize(flags), 0);
+}
+
+void storePreference(FourCharacterCode type, std::string_view name, const SoundBytes& bytes) {
+  ASSERT_EQ(writeSoundPreference(type, name, bytes.data(), bytes.size()), noError);
+}
+
+SoundBytes storedSettings(std::uint32_t version, std::uint16_t rate, std::uint32_t milliseconds,
+                          std::uint32_t buffers) {
+  return reinterpreted<std::uint8_t>(
+             std::vector<std::uint32_t>{version, sampleRateOf(rate), 16, 2, 0x01000100}) +
+         SoundBytes(2) + reinterpreted<std::uint8_t>(std::vector{milliseconds, buffers});
+}
+
+template <typename T>
+T deviceInfo(FourCharacterCode info) {
+  T value = {};
+  EXPECT_EQ(GetOutputDeviceInfo(0, info, &value), noError);
+  return value;
+}
+
+class Devices : public Listening {
+ protected:
+  void TearDown() override {
+    storePreference("odev"_4cc, "Output Device", {0});
+    storePreference("wavo"_4cc, "WaveOut Prefs", {0});
+    storePreference("ds2 "_4cc, "DirectSound Secondary Prefs", {0});
+    restart();
+  }
+};
+
+class EitherDevice : public Devices, public testing::WithParamInterface<FourCharacterCode> {
+ protected:
+  void SetUp() override { ASSERT_EQ(SetSoundOutputDevice(soundDevice(GetParam())), noError); }
+};
+INSTANTIATE_TEST_SUITE_P(, EitherDevice,
+                         testing::Values(waveOutDeviceSubtype, directSoundDeviceSubtype));
+
+TEST_P(EitherDevice, PlaysItsOwnFormatBitForBitInItsTime) {
+  for (const std::uint32_t milliseconds : {10, 10000}) {
+    const SoundSamples noise = soundNoise(22050 * milliseconds / 1000 * 2);
+    const auto sound = soundHeaderFor(noise, 2);
+    const platform::SoundListener listener;
+    TestChannel channel;
+    ASSERT_EQ(channel.queue(playSoundCommand, 0, &sound), noError);
+    letTimePass(milliseconds / 2);
+    EXPECT_EQ(listener.heard().size(), 22050 * (milliseconds / 2) / 1000);
+    letTimePass(milliseconds / 2 + 5);
+    EXPECT_EQ(silentFramesBefore(listener.heard()), 0u);
+    EXPECT_EQ(audible(listener.heard()), framesOf(noise));
+    EXPECT_FALSE(channel.status().busy);
+  }
+}
+
+TEST_P(EitherDevice, PlaysQueuedSoundsWithoutAGapAndSkipsOtherFormats) {
+  const SoundSamples first = soundNoise(2 * 9001), second = soundNoise(2 * 77, 2);
+  const SoundBytes bytes(500, 0xFF);
+  const auto a = soundHeaderFor(first, 2), b = soundHeaderFor(second, 2),
+             other = soundHeaderFor(bytes, 1);
+  TestChannel channel;
+  channel.queueTogether({play(a), play(b), play(other), {callbackCommand, 1}, play(a)});
+  EXPECT_EQ(heardAfter(1000), framesOf(first + second + first));
+  EXPECT_EQ(channel.callbacks, std::vector<std::int16_t>{1});
+}
+
+TEST_P(EitherDevice, MixesOnAThreadOfItsOwnAndPlaysOutWhenClosed) {
+  static std::thread::id ranOn;
+  const SoundSamples noise = soundNoise(2 * 500);
+  const auto sound = soundHeaderFor(noise, 2);
+  SoundChannel* channel = nullptr;
+  NewSoundChannel(&channel, sampledSynthesizer, 0,
+                  [](SoundChannel*, ChannelCommand*) { ranOn = std::this_thread::get_id(); });
+  ranOn = std::this_thread::get_id();
+  for (const ChannelCommand& command : {{pauseQueueCommand}, play(sound), {callbackCommand}})
+    QueueChannelCommand(channel, &command, false);
+  EXPECT_EQ(DisposeSoundChannel(channel, false), noError);
+  EXPECT_NE(ranOn, std::this_thread::get_id());
+  EXPECT_EQ(heardAfter(0), framesOf(noise));
+}
+
+TEST_P(EitherDevice, PlaysInEveryFormatThatItIsSetTo) {
+  SoundBytes tone;
+  for (const std::int16_t sample : sineTone(440, 11025, 5512)) tone.push_back(sample >> 8 ^ 0x80);
+  const auto sound = soundHeaderFor(tone, 1, sampleRateOf(11025));
+  for (const auto [rate, size, channels] :
+       {std::array{8000, 8, 1}, {11025, 8, 2}, {44100, 16, 1}, {48000, 16, 2}}) {
+    ASSERT_EQ(SetOutputDeviceInfo(0, soundSampleRateInfo, sampleRateOf(rate)), noError);
+    ASSERT_EQ(SetOutputDeviceInfo(0, soundSampleSizeInfo, size), noError);
+    ASSERT_EQ(SetOutputDeviceInfo(0, soundChannelCountInfo, channels), noError);
+    const platform::SoundListener listener;
+    TestChannel channel;
+    channel.queue(playSoundCommand, 0, &sound);
+    letTimePass(600);
+    ASSERT_EQ(listener.sounds().size(), 1u);
+    EXPECT_EQ(listener.sounds()[0].rate, static_cast<std::uint32_t>(rate));
+    const SoundFrames heard = audible(listener.heard(rate));
+    EXPECT_NEAR(heard.size(), rate / 2, 10);
+    EXPECT_NEAR(pitchOf(heard, rate), 440, 0.5);
+    EXPECT_EQ(heard[100].left, heard[100].right);
+  }
+  restart();
+  EXPECT_EQ(deviceInfo<SampleRate>(soundSampleRateInfo), sampleRateOf(48000));
+}
+
+TEST_P(EitherDevice, LetsSoundsTakeTheirTimeWhileTheCardIsTakenAndComesBack) {
+  const SoundSamples noise = soundNoise(2 * 22050);
+  const auto sound = soundHeaderFor(noise, 2);
+  TestChannel channel;
+  {
+    const SoundCardScope taken({.failsToOpen = true});
+    channel.queueTogether({play(sound), {callbackCommand}, play(sound)});
+    letTimePass(950);
+    EXPECT_TRUE(channel.callbacks.empty());
+    EXPECT_TRUE(heardAfter(550).empty());
+    EXPECT_EQ(channel.callbacks.size(), 1u);
+  }
+  const SoundFrames rest = heardAfter(600), all = framesOf(noise);
+  EXPECT_NEAR(rest.size(), 11025, 750);
+  EXPECT_TRUE(std::equal(rest.rbegin(), rest.rend(), all.rbegin()));
+}
+
+TEST_P(EitherDevice, TakesItsVolumeFromTheHardwareSettings) {
+  const SoundSamples level(2 * 22050, 1000);
+  const auto sound = soundHeaderFor(level, 2);
+  SetHardwareVolume(0x00800040);  // waits for the device
+  TestChannel channel;
+  EXPECT_EQ(deviceInfo<std::uint32_t>("svol"_4cc), 0x00800040u);
+  channel.queue(playSoundCommand, 0, &sound);
+  using Frame = platform::StereoFrame;
+  EXPECT_EQ(heardAfter(100).back(),
+            GetParam() == waveOutDeviceSubtype ? (Frame{500, 250}) : (Frame{1000, 1000}));
+  SetOutputDeviceInfo(0, soundHardwareMuteInfo, 1);
+  EXPECT_EQ(heardAfter(100).size(), 2205u);
+  SetOutputDeviceInfo(0, soundHardwareMuteInfo, 0);
+  SetHardwareVolume(0x01000100);
+  EXPECT_EQ(heardAfter(100).back(), (Frame{1000, 1000}));
+  EXPECT_EQ(deviceInfo<std::uint16_t>(soundHardwareBusyInfo), 1);
+}
+
+TEST_P(EitherDevice, StartsAScheduledSoundAtItsTimeOnAClockThatKeepsStep) {
+  const SoundSamples noise = soundNoise(2 * 22050 * 5);
+  TestChannel channel;
+  InstanceReference clock = 0;
+  EXPECT_EQ(channel.now(getClockCommand, 0, &clock), noComponentError);
+  ASSERT_EQ(channel.now(switchClockCommand, 1), noError);
+  ASSERT_EQ(channel.now(getClockCommand, 0, &clock), noError);
+  letTimePass(5);  // the silence that has started the device still plays
+
+  ScheduledSound sound = {soundHeaderFor(noise, 2), scheduledAtTime | scheduledWithCallback, 7};
+  ClockGetTime(clock, &sound.startTime);
+  sound.startTime.value += 500'000;
+  ASSERT_EQ(channel.now(playScheduledCommand, 0, &sound), noError);
+  letTimePass(4500);
+  ScaledTime later;
+  ClockGetTime(clock, &later);
+  EXPECT_NEAR(later.value - sound.startTime.value, 4'000'000, 5000);
+  EXPECT_EQ(heardAfter(1100), framesOf(noise));
+  EXPECT_NEAR(silentFramesBefore(listener.heard()), 22050 * 505 / 1000, 23);
+  EXPECT_EQ(channel.callbacks, std::vector<std::int16_t>{7});
+}
+
+TEST_P(EitherDevice, PlaysWhateverBuffersItsPreferenceAsksFor) {
+  const SoundSamples noise = soundNoise(2 * 3000);
+  const auto sound = soundHeaderFor(noise, 2);
+  for (const SoundBytes& stored :
+       {storedSettings(2, 22050, 0, 0), storedSettings(2, 22050, 0xFFFFFFFF, 0xFFFFFFFF),
+        storedSettings(2, 22050, 100, 2), storedSettings(1, 22050, 7, 0),
+        storedSettings(3, 12345, 20, 3), SoundBytes(7, 2)}) {
+    storePreference("wavo"_4cc, "WaveOut Prefs", stored);
+    storePreference("ds2 "_4cc, "DirectSound Secondary Prefs", stored);
+    restart();
+    const platform::SoundListener listener;
+    TestChannel channel;
+    channel.queue(playSoundCommand, 0, &sound);
+    letTimePass(200);
+    EXPECT_EQ(audible(listener.heard()), framesOf(noise));
+  }
+}
+
+TEST_P(EitherDevice, SettlesForWhatTheCardPlays) {
+  const SoundCardScope card({.accepts = [](const platform::WAVEFORMATEX& format) {
+    return format.nSamplesPerSec == 44100 ||
+           (format.nSamplesPerSec == 22050 && format.wBitsPerSample == 8 && format.nChannels == 2);
+  }});
+  EXPECT_EQ(deviceInfo<std::uint16_t>(soundSampleSizeInfo), 8);
+  EXPECT_EQ(deviceInfo<std::uint16_t>(soundChannelCountInfo), 2);
+  const auto rates = deviceInfo<SoundInfoList>(soundPlayableRatesInfo);
+  ASSERT_EQ(rates.count, 2);
+  EXPECT_EQ(static_cast<SampleRate*>(*rates.values)[1], sampleRateOf(44100));
+  EXPECT_EQ(deviceInfo<SoundInfoList>(soundPlayableSizesInfo).count, 1);
+  EXPECT_EQ(SetOutputDeviceInfo(0, soundSampleRateInfo, sampleRateOf(11025)), badSampleRateError);
+  EXPECT_EQ(SetOutputDeviceInfo(0, soundSampleSizeInfo, 16), badSampleSizeError);
+  EXPECT_EQ(SetOutputDeviceInfo(0, soundChannelCountInfo, 1), noSoundHardwareError);
+  EXPECT_EQ(SetOutputDeviceInfo(0, soundSampleRateInfo, sampleRateOf(44100)), noError);
+  EXPECT_EQ(deviceInfo<SoundInfoList>(soundPlayableChannelsInfo).count, 2);
+}
+
+TEST_F(Devices, DirectSoundPlaysOnAfterItsRingWasLost) {
+  const SoundSamples noise = soundNoise(2 * 22050);
+  const auto sound = soundHeaderFor(noise, 2);
+  TestChannel channel(sampledSynthesizerOnDevice, soundDevice(directSoundDeviceSubtype));
+  channel.queue(playSoundCommand, 0, &sound);
+  letTimePass(300);
+  platform::loseSoundBuffers();
+  const SoundFrames heard = heardAfter(800), all = framesOf(noise);
+  EXPECT_NEAR(heard.size(), all.size() - 640, 640);  // at most a ring is missing
+  EXPECT_LT(heard.size(), all.size());
+  EXPECT_TRUE(std::equal(heard.rbegin(), heard.rbegin() + 10000, all.rbegin()));
+}
+
+TEST_F(Devices, AreChosenByPreferenceOrByWhatTheMachineHas) {
+  const auto chosen = [] {
+    ComponentReference device = 0;
+    ComponentDescription description = {};
+    if (GetSoundOutputDevice(&device) == noError)
+      GetComponentDescription(device, &description, nullptr, nullptr, nullptr);
+    return description.subtype;
+  };
+  EXPECT_EQ(chosen(), directSoundDeviceSubtype);
+  SetSoundOutputDevice(soundDevice(waveOutDeviceSubtype));
+  restart();
+  EXPECT_EQ(chosen(), waveOutDeviceSubtype);
+
+  SetSoundOutputDevice(soundDevice(directSoundDeviceSubtype));
+  for (const auto driver : {SoundCard::absent, SoundCard::emulated}) {
+    const SoundCardScope card({.directSound = driver});
+    restart();
+    EXPECT_EQ(soundDevice(directSoundDeviceSubtype), 0);
+    EXPECT_EQ(chosen(), waveOutDeviceSubtype);
+  }
+  const SoundCardScope card({SoundCard::absent, SoundCard::absent});
+  restart();
+  SoundChannel* channel = nullptr;
+  EXPECT_EQ(NewSoundChannel(&channel, 0, 0, nullptr), noSoundOutputDeviceError);
+}
+
+TEST_F(Devices, AreSharedByChannelsAndClosedWithTheLast) {
+  const ComponentReference device = soundDevice(directSoundDeviceSubtype);
+  SoundManagerStatus status;
+  {
+    const TestChannel first, second, third;
+    EXPECT_EQ(GetComponentOpenCount(device), 1);
+    ASSERT_EQ(GetSoundManagerStatus(sizeof status, &status), noError);
+    EXPECT_EQ(status.channelCount, 3);
+    EXPECT_EQ(status.load, 21);
+  }
+  EXPECT_EQ(GetComponentOpenCount(device), 0);
+  EXPECT_EQ(GetSoundManagerStatus(5, &status), parameterError);
+}
+
+TEST_F(Devices, AreNotToBeHadWithoutTheManager) {
+  restart(startWithoutSound);
+  SoundChannel* channel = nullptr;
+  std::uint32_t volume;
+  CompressionInfo info;
+  EXPECT_EQ(NewSoundChannel(&channel, 0, 0, nullptr), noSoundHardwareError);
+  EXPECT_EQ(GetHardwareVolume(&volume), noSoundHardwareError);
+  EXPECT_EQ(FindSoundDecompressor(-1, imaSound, 1, 16, &info), noSoundHardwareError);
+}
+
+TEST(SoundPreferences, AreKeptByTypeAndName) {
+  const auto set = [](const char* name, std::string_view text) {
+    Handle data = nullptr;
+    NewHandleFromBytes(text.data(), &data, static_cast<std::int32_t>(text.size()));
+    return SetSoundPreference("test"_4cc, CountedString(name), data);
+  };
+  const auto get = [](const char* name, FourCharacterCode type) {
+    const Handle data = AllocateHandle(100);
+    const ErrorCode error = GetSoundPreference(type, CountedString(name), data);
+    return error ? std::to_string(error)
+                 : std::string(static_cast<char*>(*data), GetHandleLength(data));
+  };
+  EXPECT_EQ(set("", "x"), parameterError);
+  EXPECT_EQ(set("Name", "first"), noError);
+  EXPECT_EQ(set("name", "other"), noError);
+  EXPECT_EQ(set("Name", "a second value"), noError);
+  restart();
+  EXPECT_EQ(get("Name", "test"_4cc), "a second value");
+  EXPECT_EQ(get("name", "test"_4cc), "other");
+  EXPECT_EQ(get("Name", "else"_4cc), "-192");
+}
+
+}  // namespace
+}  // namespace lumenfold
