@@ -28,7 +28,10 @@
 #include "sound/manager.h"
 #include "storage/forks.h"
 #include "storage/resource_files.h"
+#include "toolbox/events/events.h"
+#include "toolbox/menus/menus.h"
 #include "toolbox/text_edit/open_text.h"
+#include "toolbox/windows/window_list.h"
 
 namespace lumenfold {
 namespace {
@@ -61,6 +64,7 @@ constexpr StartStep startSteps[] = {
     {"global block", run<startGlobalBlock>},
     {"memory", run<startMemoryManager>},
     {"capabilities", run<startCapabilities>},
+    {"events", run<startEventManager>},
     {"files", run<startFileManager>},
     {"resources", run<startResourceManager>},
     {"movies", run<startMovieLayer>},
@@ -69,8 +73,10 @@ constexpr StartStep startSteps[] = {
     {"components", run<startComponents>},
     {"drawing", run<startDrawing>, Failure::ends},
     {"bit-transfer engine", run<startTransferEngine>},
+    {"windows", run<startWindowManager>},
     {"text", run<startText>},
     {"text edit", run<startTextEdit>},
+    {"menus", run<StartMenuManager.enter>},
     {"sound", run<startSoundManager>, Failure::ignored, startWithoutSound},
     {"compressed pictures", run<InstallCompressedPictureHook.enter>},
     {"first port", run<startFirstPort>},
@@ -96,14 +102,17 @@ constexpr StopStep stopSteps[] = {
     {"palettes", stopPalettes},
     {"icons", stopIcons},
     {"components", stopComponentManager},
+    {"menus", stopMenuManager},
     {"text edit", stopTextEdit},
     {"text", stopText},
+    {"windows", stopWindowManager},
     {"bit-transfer engine", stopTransferEngine},
     {"drawing", stopDrawing},
     {"file types", stopFileTypes},
     {"preferences", stopPreferences},
     {"resources", stopResourceManager},
     {"files", stopFileManager},
+    {"events", stopEventManager},
     {"capabilities", stopCapabilities},
     {"memory", stopMemoryManager},
     {"timer and service queues", clearTimerAndServiceQueues},

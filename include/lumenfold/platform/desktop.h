@@ -5,7 +5,9 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace lumenfold::platform::desktop {
@@ -49,21 +51,44 @@ std::vector<std::uint8_t> memory();
 bool savePng(const std::string& path, bool withCursor = true);
 bool savePng(const std::string& path, const Image& image);
 
-// ---- Mouse and keys
+// ---- Mouse and keys. Any thread may call these; scripted_user.h works them step by step.
 
 void moveMouse(int x, int y);
 void pressMouse();
 void releaseMouse();
+/// A second press within this time and 4 pixels makes a double click.
+inline constexpr std::uint32_t doubleClickMilliseconds = 500;
 
-/// Windows key codes: letters and digits as themselves, 13 return, 27 escape.
+/// Windows key codes: letters and digits as themselves, 13 return, 27 escape. Pressing a key that
+/// is down repeats it.
 void pressKey(int key);
+/// The same with the character, of code page 1252, that another keyboard has there; 0: none.
+void pressKey(int key, char character);
 void releaseKey(int key);
+/// Presses and releases the keys of each character, shift included.
+void typeText(std::string_view text);
 
-/// Runs whenever the library looks at the mouse or a key, before it gets the answer: this moves the
-/// mouse while a tracking loop runs. It must not call the library. Empty: nothing runs.
+/// Runs whenever the program looks at the mouse, a key or its messages, before it gets the answer:
+/// this moves the mouse while a loop runs. It must not change the library's state. Empty: nothing
+/// runs.
 void setInputScript(std::function<void()> script);
 
-/// What closing the desktop's window on the real screen does, and whether that has happened.
+// ---- Data from outside
+
+/// On the window at that place. False when it accepts none.
+bool dropFiles(int x, int y, const std::vector<std::string>& hostPaths);
+
+/// As other programs would. Putting replaces all formats, and fails while the clipboard is open.
+bool putOnClipboard(const std::string& format, std::string_view data);
+std::optional<std::string> readClipboard(const std::string& format);
+/// While it is held, nobody else can open it.
+void holdClipboard(bool held);
+
+/// In the place of the process's own; not while anybody reads it.
+void setCommandLine(const std::string& line);
+
+/// What closing the desktop's window on the real screen does: every visible window gets the command
+/// of its close box. The second says whether that has happened.
 void requestClose();
 bool closeRequested();
 
@@ -74,6 +99,9 @@ void setDirectAccess(bool directDraw, bool dci);
 
 /// While it runs, surfaces for direct access are lost.
 void setScreenSaver(bool running);
+
+/// COLOR_BTNFACE and COLOR_BTNTEXT, as 0xRRGGBB; at first 0xC0C0C0 and 0.
+void setButtonColors(std::uint32_t face, std::uint32_t text);
 
 struct MessageBox {
   std::string text, caption;

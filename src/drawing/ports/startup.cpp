@@ -179,8 +179,6 @@ void startFirstPort() {
   if (!firstPort) return;
   InitializeColorDrawingPort(firstPort);
   SetCurrentPort(firstPort);
-  // Before there is a desktop window, this is also the port that null stands for.
-  if (globals().defaultPort == unsetForThread<DrawingPort>()) globals().defaultPort = firstPort;
 }
 
 void stopFirstPort() {

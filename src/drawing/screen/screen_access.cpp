@@ -63,19 +63,19 @@ AccessMutexScope::AccessMutexScope(ScreenAccessRecord& access) : mutex_(access.d
   takeAccessMutex(access);
 }
 
-// ---- Begin and end -----------------------------------------------------------------------------
-
-namespace {
-
-/// A surface was lost to the screen saver. Once it has ended, nothing of before is good any more.
-bool metScreenSaver = false;
-
 bool screenSaverRuns() {
   constexpr std::uint32_t allowHooks = 1, enumerate = 0x40;
   const platform::HDESK desktop =
       platform::OpenDesktopA("screen-saver", allowHooks, false, enumerate);
   return desktop && platform::CloseDesktop(desktop);
 }
+
+// ---- Begin and end -----------------------------------------------------------------------------
+
+namespace {
+
+/// A surface was lost to the screen saver. Once it has ended, nothing of before is good any more.
+bool metScreenSaver = false;
 
 void closeMainSurface() {
   closeSurface(**(*globals().mainDevice)->access);

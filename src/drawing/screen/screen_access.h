@@ -71,6 +71,8 @@ class AccessMutexScope {
 void startScreenAccess();
 void stopScreenAccess();
 
+bool screenSaverRuns();
+
 bool currentPortIsOnScreen();
 
 /// Direct access to the screen while it is drawn into or read.

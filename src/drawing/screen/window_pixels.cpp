@@ -2,6 +2,7 @@
 
 #include <lumenfold/platform/gdi.h>
 #include <lumenfold/platform/windows.h>
+#include <lumenfold/windows.h>
 
 #include <algorithm>
 #include <memory>
@@ -32,6 +33,36 @@ class ScreenContext {
 
  private:
   platform::HDC context_;
+};
+
+/// Where drawing into a map goes. On this way a window's visible region knows nothing of what
+/// covers it, so its pixels go through its own context.
+class TargetContext {
+ public:
+  TargetContext() = default;
+  ~TargetContext() { platform::ReleaseDC(window_, context_); }
+  TargetContext(const TargetContext&) = delete;
+  operator platform::HDC() const { return context_; }
+
+  void aimAt(const PixelMapDescriptor& map) {
+    const DrawingPort* port = currentPort();
+    const bool isPorts = port && isOnScreen(&port->bitmap) &&
+                         pixelsOf(*port)->bounds.top == map.bounds.top &&
+                         pixelsOf(*port)->bounds.left == map.bounds.left;
+    const platform::HWND window = isPorts ? GetNativeWindowHandle(port) : nullptr;
+    if (!context_ || window != window_) {
+      platform::ReleaseDC(window_, context_);
+      context_ = platform::GetDC(window_ = window);
+    }
+    origin = {};
+    platform::ClientToScreen(window, &origin);
+  }
+
+  platform::POINT origin{};  // of the context, on the screen
+
+ private:
+  platform::HWND window_ = nullptr;
+  platform::HDC context_ = nullptr;
 };
 
 /// A rectangle from the pixels' own top left.
@@ -68,15 +99,18 @@ class ScreenRow {
   }
   void show(int row, int word, std::size_t count) const {
     const auto [left, length] = columns(word, count);
-    platform::BitBlt(screen_, left, row, length, 1, bitmap_.context(), left, 0, platform::SRCCOPY);
+    platform::BitBlt(target, left - target.origin.x, row - target.origin.y, length, 1,
+                     bitmap_.context(), left, 0, platform::SRCCOPY);
   }
   /// Every row of the area becomes the same.
   void repeat(const Area& area) const {
-    platform::StretchBlt(screen_, area.x, area.y, area.width, area.height, bitmap_.context(),
-                         area.x, 0, area.width, 1, platform::SRCCOPY);
+    platform::StretchBlt(target, area.x - target.origin.x, area.y - target.origin.y, area.width,
+                         area.height, bitmap_.context(), area.x, 0, area.width, 1,
+                         platform::SRCCOPY);
   }
 
   PixelRows words;
+  TargetContext target;
 
  private:
   std::pair<int, int> columns(int word, std::size_t count) const {
@@ -102,6 +136,7 @@ void prepareForWindowSystem(const PixelMapDescriptor& map) {
 const ScreenRow& rowOf(const PixelMapDescriptor& map) {
   prepareForWindowSystem(map);
   if (!screenRow || !screenRow->suits(map)) screenRow = std::make_unique<ScreenRow>(map);
+  screenRow->target.aimAt(map);
   return *screenRow;
 }
 
@@ -172,12 +207,15 @@ std::optional<Rectangle> clipOf(const TransferRequest& request, const PixelMapDe
 void copyClipped(const TransferRequest& request, const PixelMapDescriptor& from,
                  const PixelMapDescriptor& to, const Rectangle& clip,
                  const std::optional<platform::BITMAPINFO>& memory) {
-  const ScreenContext screen;
+  TargetContext screen;
+  screen.aimAt(to);
   const platform::HRGN region =
       platform::CreateRectRgn(clip.left, clip.top, clip.right, clip.bottom);
+  platform::OffsetRgn(region, -screen.origin.x, -screen.origin.y);
   platform::SelectClipRgn(screen, region);
   platform::DeleteObject(region);
-  const Area target(request.destinationRect, to.bounds), source(request.sourceRect, from.bounds);
+  const Area target(request.destinationRect, offset(to.bounds, screen.origin.x, screen.origin.y));
+  const Area source(request.sourceRect, from.bounds);
   const std::uint32_t operation =
       request.mode == notSourceCopy ? platform::NOTSRCCOPY : platform::SRCCOPY;
   if (target.width < source.width || target.height < source.height)

@@ -240,14 +240,21 @@ HBRUSH CreateSolidBrush(COLORREF color) {
   return addObject<HBRUSH>(makeBrush(BS_SOLID, color));
 }
 
-static constexpr std::array<std::uint32_t, 25> systemColors = {
-    0xC0C0C0, 0x008080, 0x000080, 0x808080, 0xC0C0C0, 0xFFFFFF, 0x000000, 0x000000, 0x000000,
-    0xFFFFFF, 0xC0C0C0, 0xC0C0C0, 0x808080, 0x000080, 0xFFFFFF, 0xC0C0C0, 0x808080, 0x808080,
-    0x000000, 0xC0C0C0, 0xFFFFFF, 0x000000, 0xC0C0C0, 0x000000, 0xFFFFE1};
+/// By SystemColor. Menus and buttons share the grey that dialogs and their items count on.
+static constinit std::array<std::uint32_t, 25> systemColors = {
+    0xCCCCCC, 0x56707F, 0x2F5F93, 0xA9B1B9, 0xC0C0C0, 0xFFFFFF, 0x262E36, 0x000000, 0x000000,
+    0xFFFFFF, 0xC0C0C0, 0xC0C0C0, 0x808080, 0x2F5F93, 0xFFFFFF, 0xC0C0C0, 0x808080, 0x808080,
+    0x000000, 0x40484F, 0xFFFFFF, 0x484E54, 0xE8EAEC, 0x000000, 0xFFFFE1};
 
 COLORREF GetSysColor(std::int32_t which) {
+  const auto lock = lockGdi();
   const auto index = static_cast<std::size_t>(which);
   return index < systemColors.size() ? swapColor(systemColors[index]) : 0;
+}
+
+void changeSystemColor(SystemColor which, std::uint32_t color) {
+  systemColors[static_cast<std::size_t>(which)] = color & 0xFFFFFF;
+  find<BrushObject>(GetSysColorBrush(which))->brush.lbColor = GetSysColor(which);
 }
 
 HBRUSH GetSysColorBrush(std::int32_t which) {

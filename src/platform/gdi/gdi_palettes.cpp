@@ -99,6 +99,7 @@ std::uint32_t RealizePalette(HDC context) {
       palette.places[i] = placeFor(palette.entries[i], i);
       if (i >= before.size() || before[i] != palette.places[i]) ++moved;
     }
+  if (moved > 0 && dc->window && !dc->paletteInBackground) announcePaletteChange(dc->window);
   return moved;
 }
 

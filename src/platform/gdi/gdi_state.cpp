@@ -55,11 +55,10 @@ void HandleTable::remove(const void* handle) {
 static void workOutDrawable(ContextObject& context, const Raster& raster) {
   Region area(raster.bounds());
   context.origin = {};
-  if (const auto* window = find<WindowObject>(context.window)) {
-    context.origin = originOnScreen(*window);
-    if (window->parent) area = Region::combine(area, visibleRegion(*window), RGN_AND);
-  } else if (context.window) {
-    area = {};  // the window is gone
+  if (context.window) {
+    const WindowCanvas window = canvasOfWindow(context.window, context.withFrame);
+    context.origin = window.origin;
+    area = Region::combine(area, window.visible, RGN_AND);
   }
   if (context.clip) {
     Region clip = *context.clip;

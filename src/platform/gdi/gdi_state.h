@@ -48,6 +48,9 @@ enum class Kind : std::uint8_t {
   context,
   window,
   cursor,
+  menu,
+  block,
+  drop,
 };
 
 struct Object {
@@ -105,6 +108,7 @@ struct ContextObject : ObjectOf<Kind::context> {
   std::shared_ptr<BitmapObject> bitmap;  // of a memory or printer context
   std::shared_ptr<PrintJob> printJob;    // of a printer context
   HWND window = nullptr;                 // of a window's context
+  bool withFrame = false;
 
   std::shared_ptr<PenObject> pen;
   std::shared_ptr<BrushObject> brush;
@@ -189,6 +193,9 @@ std::uint32_t pixelOf(const ContextObject& context, const Raster& raster, COLORR
 
 /// The colour of a brush handle, a system colour index + 1 among them; none for a null brush.
 std::optional<COLORREF> brushColor(HBRUSH brush);
+
+/// The colour is 0xRRGGBB; its brush follows.
+void changeSystemColor(SystemColor which, std::uint32_t color);
 
 constexpr std::uint32_t colorOf(const PALETTEENTRY& entry) {
   return static_cast<std::uint32_t>(entry.peRed) << 16 | entry.peGreen << 8 | entry.peBlue;

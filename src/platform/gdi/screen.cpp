@@ -79,10 +79,12 @@ bool changeMode(const desktop::Mode& mode) {
   } else if (bits < 8) {
     fillShallowColors(shown.bitmap->colors, bits);
   }
-  desktopWindow().frame = shown.bitmap->raster.bounds();
-  paintGround(Region(shown.bitmap->raster.bounds()));
-  const std::uint8_t* const top = shown.bitmap->raster.row(0);
-  shown.blankRow.assign(top, top + mode.width * bits / 8);
+  const Raster& raster = shown.bitmap->raster;
+  const RECT all = raster.bounds();
+  fillPixels(raster, {&all, 1}, all, copyPattern,
+             ColorCodec(raster).toPixel(swapColor(GetSysColor(COLOR_BACKGROUND))));
+  shown.blankRow.assign(raster.row(0), raster.row(0) + mode.width * bits / 8);
+  fitDesktopToScreen();
   return true;
 }
 

@@ -1,4 +1,4 @@
-// The screen itself: its memory, its hardware palette and the windows on it. Under the GDI lock.
+// The screen itself: its memory and its hardware palette. Under the GDI lock.
 #pragma once
 
 #include <lumenfold/platform/desktop.h>
@@ -6,14 +6,6 @@
 #include "platform/gdi/gdi_state.h"
 
 namespace lumenfold::platform {
-
-struct WindowObject : ObjectOf<Kind::window> {
-  WindowObject* parent = nullptr;       // null: the desktop's own window
-  std::vector<WindowObject*> children;  // the topmost first
-  RECT frame{};                         // in the parent's client area
-  std::uint32_t style = 0, extendedStyle = 0;
-  std::string className, title;
-};
 
 struct Screen {
   Screen();
@@ -55,15 +47,19 @@ void readColors(const Raster& raster, int top, int bottom, desktop::Image& image
 inline bool isStaticColor(std::size_t index) { return index < 10 || index >= 246; }
 void setHardwareColor(std::size_t index, const PALETTEENTRY& entry);
 
-// ---- Windows
+// ---- What drawing asks of the windows (user/windows/)
 
-WindowObject& desktopWindow();
-POINT originOnScreen(const WindowObject& window);
+/// Where a window's context has its origin and may draw, on the screen. Nowhere when it is gone.
+struct WindowCanvas {
+  POINT origin{};
+  Region visible;
+};
+WindowCanvas canvasOfWindow(HWND window, bool withFrame);
 
-/// The part of its client area that no other window covers, in screen coordinates.
-Region visibleRegion(const WindowObject& window);
+/// The screen is a new one: all on it is painted anew.
+void fitDesktopToScreen();
 
-/// Paints the empty ground of whatever shows in an area.
-void paintGround(const Region& area);
+/// Tells the other top-level windows.
+void announcePaletteChange(HWND by);
 
 }  // namespace lumenfold::platform

@@ -9,6 +9,7 @@
 #include "platform/gdi/screen.h"
 #include "platform/user/input_state.h"
 #include "platform/user/screen_copy.h"
+#include "platform/user/windows/window_state.h"
 
 namespace lumenfold::platform {
 
@@ -72,31 +73,18 @@ bool savePng(const std::string& path, const Image& image) {
   return png_image_write_to_file(&png, path.c_str(), 0, bytes.data(), 0, nullptr) != 0;
 }
 
-// ---- Mouse, keys and time
-
-void moveMouse(int x, int y) {
-  const auto lock = lockGdi();
-  input().mouse = {x, y};
-}
-
-static void setKey(int key, bool down) {
-  const auto lock = lockGdi();
-  if (key >= 0 && key < 256) input().down[static_cast<std::size_t>(key)] = down;
-}
-
-void pressMouse() { setKey(VK_LBUTTON, true); }
-void releaseMouse() { setKey(VK_LBUTTON, false); }
-void pressKey(int key) { setKey(key, true); }
-void releaseKey(int key) { setKey(key, false); }
-
-void setInputScript(std::function<void()> script) {
-  const auto lock = lockGdi();
-  input().script = std::move(script);
-}
+// ---- Closing
 
 static constinit std::atomic<bool> closeWanted{false};
 
-void requestClose() { closeWanted = true; }
+void requestClose() {
+  closeWanted = true;
+  const auto lock = lockGdi();
+  for (const WindowObject* each : desktopWindow().children)
+    if (each->has(WS_VISIBLE) && takesInput(*each) && !(each->extendedStyle & WS_EX_TOPMOST))
+      PostMessageA(each->hwnd(), WM_SYSCOMMAND, SC_CLOSE, 0);
+}
+
 bool closeRequested() { return closeWanted; }
 
 // ---- The system around
@@ -110,6 +98,14 @@ void setScreenSaver(bool running) {
   const auto lock = lockGdi();
   if (running) ++screen().accessLost;
   screen().screenSaver = running;
+  ++screen().arrangement;
+}
+
+void setButtonColors(std::uint32_t face, std::uint32_t text) {
+  const auto lock = lockGdi();
+  changeSystemColor(COLOR_BTNFACE, face);
+  changeSystemColor(COLOR_BTNTEXT, text);
+  for (WindowObject* each : desktopWindow().children) InvalidateRect(each->hwnd(), nullptr, true);
 }
 
 std::vector<MessageBox> takeMessageBoxes() {

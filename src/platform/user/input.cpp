@@ -4,6 +4,7 @@
 
 #include "platform/gdi/screen.h"
 #include "platform/user/input_state.h"
+#include "platform/user/look.h"
 
 namespace lumenfold::platform {
 
@@ -34,9 +35,40 @@ HCURSOR CreateCursor(void*, std::int32_t hotX, std::int32_t hotY, std::int32_t w
 
 bool DestroyCursor(HCURSOR cursor) {
   const auto lock = lockGdi();
-  const bool exists = find<CursorObject>(cursor) != nullptr;
-  if (exists) handles().remove(cursor);
-  return exists;
+  const auto* object = find<CursorObject>(cursor);
+  if (!object || object->stock) return false;
+  handles().remove(cursor);
+  return true;
+}
+
+/// Rows of 16 pixels at most: # is black, a dot white, and all else shows the screen.
+static HCURSOR makeSystemCursor(POINT hotSpot, std::initializer_list<std::string_view> rows) {
+  std::vector<std::uint8_t> keep(2 * rows.size(), 0xFF), flip(keep.size(), 0);
+  for (std::size_t y = 0; const std::string_view row : rows) {
+    for (std::size_t x = 0; x < row.size(); ++x) {
+      const auto bit = static_cast<std::uint8_t>(0x80 >> x % 8);
+      if (row[x] != ' ') keep[2 * y + x / 8] ^= bit;
+      if (row[x] == '.') flip[2 * y + x / 8] |= bit;
+    }
+    ++y;
+  }
+  const HCURSOR cursor =
+      CreateCursor(nullptr, hotSpot.x, hotSpot.y, 16, static_cast<std::int32_t>(rows.size()),
+                   keep.data(), flip.data());
+  find<CursorObject>(cursor)->stock = true;
+  return cursor;
+}
+
+HCURSOR LoadCursorA(const void*, SystemCursor which) {
+  const auto lock = lockGdi();
+  static const HCURSOR arrow =
+      makeSystemCursor({1, 1}, {"..", ".#.", ".##.", ".###.", ".####.", ".#####.", ".######.",
+                                ".#######.", ".########.", ".#####.....", ".##.##.", ".#. .##.",
+                                "..  .##.", "     .##.", "     .##.", "      .."});
+  static const HCURSOR beam =
+      makeSystemCursor({2, 7}, {"## ##", "  #", "  #", "  #", "  #", "  #", "  #", "  #", "  #",
+                                "  #", "  #", "  #", "  #", "## ##"});
+  return which == IDC_ARROW ? arrow : which == IDC_IBEAM ? beam : nullptr;
 }
 
 HCURSOR SetCursor(HCURSOR cursor) {
@@ -59,25 +91,15 @@ std::int32_t ShowCursor(bool show) {
 
 // ---- Mouse and keys
 
-/// The script runs without the lock: it moves the mouse itself.
-static void runScript() {
-  std::function<void()> script;
-  {
-    const auto lock = lockGdi();
-    script = input().script;
-  }
-  if (script) script();
-}
-
 bool GetCursorPos(POINT* position) {
-  runScript();
+  runInputScript();
   const auto lock = lockGdi();
   *position = input().mouse;
   return true;
 }
 
 std::int16_t GetAsyncKeyState(std::int32_t key) {
-  runScript();
+  runInputScript();
   const auto lock = lockGdi();
   return key >= 0 && key < 256 && input().down[static_cast<std::size_t>(key)] ? -0x8000 : 0;
 }
@@ -92,6 +114,27 @@ std::int32_t GetSystemMetrics(std::int32_t which) {
     case SM_CXCURSOR:
     case SM_CYCURSOR:
       return 32;
+    case SM_CXVSCROLL:
+    case SM_CYVSCROLL:
+    case SM_CXHSCROLL:
+    case SM_CYHSCROLL:
+      return metric::scrollBar;
+    case SM_CYCAPTION:
+      return metric::caption;
+    case SM_CYMENU:
+      return metric::menuRow;
+    case SM_CXBORDER:
+    case SM_CYBORDER:
+      return metric::border;
+    case SM_CXDLGFRAME:
+    case SM_CYDLGFRAME:
+      return metric::dialogFrame;
+    case SM_CXFRAME:
+    case SM_CYFRAME:
+      return metric::sizingFrame;
+    case SM_CXEDGE:
+    case SM_CYEDGE:
+      return metric::edge;
     default:
       return 0;
   }

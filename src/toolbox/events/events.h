@@ -23,7 +23,4 @@ std::uint32_t ticksAt(std::uint32_t messageTime);
 /// Queues the event with its own time, point and modifiers.
 void postTranslatedEvent(const ToolboxEvent& event);
 
-/// Takes a window's activations out of the queue: another window may soon have its address.
-void forgetEventsOf(const ToolboxWindow* window);
-
 }  // namespace lumenfold

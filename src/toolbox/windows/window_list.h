@@ -1,4 +1,5 @@
-// The list of window records, and what binds each to its native window. Under the library lock.
+// The list of window records, and what binds each to its native window. Under the library lock;
+// only listedWindow and nativeWindowOf may be asked without it, for drawing at interrupt level.
 #pragma once
 
 #include <lumenfold/platform/windows.h>
@@ -22,7 +23,6 @@ struct WindowInfo {
   Rectangle content, frame;      // global
   platform::HRGN visibleRegion;  // in the client area
   std::uint32_t arrangement;     // of the platform's windows
-  bool wasDialog;
 };
 
 /// The record must be in the list.
@@ -32,6 +32,9 @@ inline WindowInfo& infoOf(const ToolboxWindow* window) {
 
 /// The port as a window; null when it is none, or none any more.
 ToolboxWindow* listedWindow(const DrawingPort* port);
+
+platform::HWND nativeWindowOf(const DrawingPort* port);
+ToolboxWindow* windowOf(platform::HWND native);
 
 /// The front one first. Any message that is sent may end some: ask listedWindow before each use.
 std::vector<ToolboxWindow*> allWindows();
@@ -51,6 +54,9 @@ bool isLibraryWindow(platform::HWND window);
 
 /// Gives the port the background colour of its window's class.
 void takeClassBackground(ToolboxWindow* window);
+
+/// An empty title leaves the window without a handle for it.
+void keepTitle(ToolboxWindow* window, std::string_view title);
 
 /// The front window, else the application frame, else null.
 platform::HWND dialogOwnerWindow();

@@ -287,33 +287,28 @@ TEST(DeviceColors, HaveAMidpointWhenThereAreEnough) {
 
 namespace {
 
-/// The window layer as far as palettes ask it.
-ToolboxWindow* frontWindow = nullptr;
-std::vector<const DrawingPort*> redrawn;
-ToolboxWindow* answerFrontWindow() { return frontWindow; }
-void noteInvalidRect(const Rectangle*) { redrawn.push_back(GetCurrentPort(nullptr)); }
-constexpr Implementation windowLayer[] = {implements<GetFrontWindow, answerFrontWindow>(),
-                                          implements<WindowInvalidateRect, noteInvalidRect>()};
-
-/// Two windows on a desktop of 8 bits, the first one active.
+/// Two windows on a desktop of 8 bits, the first one active and at the screen's top left.
 class IndexedDesktop : public testing::Test {
  protected:
   IndexedDesktop() : before_(desktop::mode()) {
-    if (!hasOperation(GetFrontWindow.selector)) static const OperationList operations{windowLayer};
     restart({.bitsPerPixel = 8});
-    for (ToolboxWindow* each : {&front, &back}) {
-      InitializeColorDrawingPort(each);
-      each->visible = 1;
-    }
-    front.highlighted = 1;
-    front.next = &back;
-    frontWindow = globals().windowList = &front;
-    redrawn.clear();
+    for (const auto& [window, place] : {std::pair(&back, Rectangle{200, 0, 300, 100}),
+                                        std::pair(&front, Rectangle{-1, -1, 100, 100})})
+      CreateNativeWindow(window, &place, nullptr, true, windowFrame::plain, inFront, false, 0);
+    takeRedrawn();
   }
   ~IndexedDesktop() override {
-    frontWindow = globals().windowList = nullptr;
-    for (ToolboxWindow* each : {&front, &back}) ReleaseColorDrawingPort(each);
+    for (ToolboxWindow* each : {&front, &back}) DestroyNativeWindow(each);
     restart(before_);
+  }
+  /// The windows that have got something to draw since the last time.
+  std::vector<const DrawingPort*> takeRedrawn() {
+    std::vector<const DrawingPort*> redrawn;
+    for (ToolboxWindow* each : {&front, &back}) {
+      if (!RegionIsEmpty(each->updateRegion)) redrawn.push_back(each);
+      SetRegionEmpty(each->updateRegion);
+    }
+    return redrawn;
   }
   static void restart(const desktop::Mode& mode) {
     LibraryTerminate();
@@ -349,17 +344,16 @@ TEST_F(IndexedDesktop, ShowsTheFrontWindowsPalette) {
   EXPECT_EQ(shownWhenPainted(&front, rare), 0x17429Bu);
   EXPECT_EQ(shownWhenPainted(&front, rarer), 0x7124B9u);  // there is room for it too
   EXPECT_EQ(shownWhenPainted(&front, white), 0xFFFFFFu);
-  EXPECT_EQ(redrawn, (std::vector<const DrawingPort*>{&front, &back}));
+  EXPECT_EQ(takeRedrawn(), (std::vector<const DrawingPort*>{&front, &back}));
 
-  redrawn.clear();
   ActivatePortPalette(&front);  // nothing changes
-  EXPECT_TRUE(redrawn.empty());
+  EXPECT_TRUE(takeRedrawn().empty());
   ActivatePortPalette(&back);  // not the active window
-  EXPECT_TRUE(redrawn.empty());
+  EXPECT_TRUE(takeRedrawn().empty());
   SetPaletteEntryColor(palette, 2, &teal);
   SetPaletteUpdates(other, 2);
   ActivatePortPalette(&front);
-  EXPECT_EQ(redrawn, (std::vector<const DrawingPort*>{&front}));
+  EXPECT_EQ(takeRedrawn(), (std::vector<const DrawingPort*>{&front}));
 }
 
 TEST_F(IndexedDesktop, ShowsEntriesThatAreSet) {

@@ -289,7 +289,7 @@ TEST_F(Display, IsFoundAgainWhenItHasChanged) {
     SCOPED_TRACE(way);
     ASSERT_NO_FATAL_FAILURE(restart({.width = 100, .height = 50}, way));
     DrawingPort* const port = GetCurrentPort(nullptr);
-    EXPECT_EQ(BeginScreenAccess(port), noError);
+    EXPECT_EQ(BeginScreenAccess(port), noNativeWindowNotice);
     EXPECT_EQ(BeginScreenAccess(port), noError);
     EXPECT_EQ(EndScreenAccess(port), noError);
     EXPECT_EQ(EndScreenAccess(port), noError);
@@ -358,7 +358,7 @@ TEST_F(Display, SurvivesTheScreenSaver) {
     EndScreenAccess(port);
   }
   desktop::setScreenSaver(false);
-  EXPECT_EQ(BeginScreenAccess(port), noError);
+  EXPECT_EQ(BeginScreenAccess(port), noNativeWindowNotice);
   EndScreenAccess(port);
   EXPECT_EQ(wayToTheScreen(), accessFlag::directDraw);
   EXPECT_EQ(GetDirectDrawObject(&after), noError);

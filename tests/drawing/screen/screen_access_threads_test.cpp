@@ -25,7 +25,7 @@ TEST(ScreenAccess, OfOneThreadLetsAnotherDrawInTurn) {
   std::uint8_t* const pixels = (*port->color.map)->base;
   const int rowBytes = (*port->color.map)->bytesPerRow();
   for (int i = 0; i < rounds || !drawn; ++i) {
-    EXPECT_EQ(BeginScreenAccess(port), noError);
+    EXPECT_EQ(BeginScreenAccess(port), noNativeWindowNotice);
     for (int k = 0; k < 8; ++k)  // the painter's pixel lies among these
       pixels[3 * rowBytes + 12 + k] = static_cast<std::uint8_t>(i);
     NewColorSeed();  // any call that wants the library lock
@@ -37,7 +37,7 @@ TEST(ScreenAccess, OfOneThreadLetsAnotherDrawInTurn) {
 TEST(ScreenAccess, EndsWithItsThread) {
   DrawingPort* const port = GetCurrentPort(nullptr);
   std::thread([port] { BeginScreenAccess(port); }).join();
-  EXPECT_EQ(BeginScreenAccess(port), noError);
+  EXPECT_EQ(BeginScreenAccess(port), noNativeWindowNotice);
   EXPECT_EQ((*(*GetMainScreenDevice())->access)->lockCount, 1);
   EXPECT_EQ(EndScreenAccess(port), noError);
 }
@@ -46,7 +46,7 @@ TEST(ScreenAccess, KeepsTheScreenWhereItIs) {
   namespace desktop = platform::desktop;
   DrawingPort* const port = GetCurrentPort(nullptr);
   const desktop::Mode before = desktop::mode();
-  EXPECT_EQ(BeginScreenAccess(port), noError);
+  EXPECT_EQ(BeginScreenAccess(port), noNativeWindowNotice);
   std::uint8_t* const pixels = (*port->color.map)->base;
   std::atomic<bool> changed = false;
   std::thread other([&] {
@@ -84,7 +84,7 @@ TEST(ScreenAccess, EndsWithAnException) {
   port->procedures = nullptr;
   EXPECT_EQ(access.lockCount, 0);
   std::thread([port] {
-    EXPECT_EQ(BeginScreenAccess(port), noError);
+    EXPECT_EQ(BeginScreenAccess(port), noNativeWindowNotice);
     EndScreenAccess(port);
   }).join();
 }

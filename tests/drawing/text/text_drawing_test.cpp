@@ -13,8 +13,8 @@
 
 #include "drawing/screen/screen_access.h"
 #include "drawing/text/fonts.h"
-#include "frame/hooks.h"
 #include "frame/operations.h"
+#include "support/native_windows.h"
 #include "support/picture_walker.h"
 
 using namespace lumenfold;
@@ -240,49 +240,26 @@ TEST_F(TextDrawing, ReachesOneBitPorts) {
 
 // ---- Windows
 
-namespace {
-
-platform::HWND windowOfPort = nullptr;
-const DrawingPort* portWithWindow = nullptr;
-platform::HWND nativeWindow(const DrawingPort* port) {
-  return port == portWithWindow ? windowOfPort : nullptr;
-}
-
-}  // namespace
-
 TEST_F(TextDrawing, ShowsInAWindowAsFarAsThatIsSeen) {
   namespace desktop = platform::desktop;
-  static constexpr Implementation operations[] = {
-      implements<GetNativeWindowHandle, nativeWindow>()};
-  const OperationList windows{operations};
   const auto open = [](int x, int y) {
-    return platform::CreateWindowExA(0, "", "", platform::WS_POPUP | platform::WS_VISIBLE, x, y,
-                                     width, height, nullptr, nullptr, nullptr, nullptr);
+    return platform::CreateWindowExA(0, platform::paperClass(), "",
+                                     platform::WS_POPUP | platform::WS_VISIBLE, x, y, width, height,
+                                     nullptr, nullptr, nullptr, nullptr);
   };
   const platform::HWND window = open(200, 100);
   const platform::HWND cover = open(200 + 30, 100);
-  const auto paint = [](platform::HWND which) {
-    const platform::HDC context = platform::GetDC(which);
-    platform::PatBlt(context, 0, 0, width, height, platform::WHITENESS);
-    platform::ReleaseDC(which, context);
-  };
-  paint(window);
-  paint(cover);
-  DrawingPort port{};
-  InitializeColorDrawingPort(&port);
-  windowOfPort = window;
-  portWithWindow = &port;
-  port.portRect = {0, 0, height, width};
+  ToolboxWindow& port = *AttachPortToNativeWindow(window, nullptr, 0);
+  SetCurrentPort(&port);
   MovePenTo(pen.h, pen.v);
   SetPortTextSize(12);
   // The window has just come into view, and the client holds the screen.
-  SetRegionEmpty(port.visibleRegion);
-  hooks::noticeWindowChange = [](DrawingPort* changed) {
-    SetRegionToRect(changed->visibleRegion, &changed->portRect);
-    return windowUncoveredNotice;
-  };
+  platform::ShowWindow(window, platform::SW_HIDE);
+  platform::SetWindowLongA(window, platform::GWL_WNDPROC, toWord(platform::DefWindowProcA));
+  platform::ShowWindow(window, platform::SW_SHOWNOACTIVATE);
+  ASSERT_TRUE(RegionIsEmpty(port.visibleRegion));
   DrawStringNative(sample);
-  hooks::noticeWindowChange = nullptr;
+  MovePenTo(pen.h, pen.v);
   BeginScreenAccess(&port);
   DrawStringNative(sample);
   EXPECT_EQ((*(*GetMainScreenDevice())->access)->lockCount, 0);  // the window system draws unlocked
@@ -295,8 +272,7 @@ TEST_F(TextDrawing, ShowsInAWindowAsFarAsThatIsSeen) {
       wrong +=
           seen.at(200 + h, 100 + v) != (ink[std::size_t(v * width + h)] && h < 30 ? 0u : 0xFFFFFFu);
   EXPECT_EQ(wrong, 0);
-  portWithWindow = nullptr;
-  ReleaseColorDrawingPort(&port);
+  DetachPortFromNativeWindow(&port);
   platform::DestroyWindow(cover);
   platform::DestroyWindow(window);
 }

@@ -8,18 +8,20 @@
 #include <thread>
 #include <vector>
 
+#include "support/native_windows.h"
+
 using namespace lumenfold::platform;
 
 TEST(GdiThreads, DrawTogetherOnOneDesktop) {
   constexpr int threads = 4, rounds = 25, size = 50;
   desktop::setMode({320, 300});
-  const HWND cover = CreateWindowExA(0, "Cover", "", WS_POPUP | WS_VISIBLE, 0, 200, size, size,
+  const HWND cover = CreateWindowExA(0, paperClass(), "", WS_POPUP | WS_VISIBLE, 0, 200, size, size,
                                      nullptr, nullptr, nullptr, nullptr);
   std::vector<std::thread> running;
   for (int number = 0; number < threads; ++number)
     running.emplace_back([number] {
-      const HWND window = CreateWindowExA(0, "Test", "", WS_POPUP | WS_VISIBLE, number * size, 0,
-                                          size, size, nullptr, nullptr, nullptr, nullptr);
+      const HWND window = CreateWindowExA(0, paperClass(), "", WS_POPUP | WS_VISIBLE, number * size,
+                                          0, size, size, nullptr, nullptr, nullptr, nullptr);
       const COLORREF color = RGB(50 * number, 255, 0);
       for (int round = 0; round < rounds; ++round) {
         const HDC context = GetDC(window), memory = CreateCompatibleDC(context);

@@ -14,18 +14,19 @@
 #include "platform/gdi/direct_draw.h"
 #include "platform/gdi/printer.h"
 #include "platform/system/modules.h"
+#include "support/native_windows.h"
 
 using namespace lumenfold::platform;
 
 namespace {
 
-constexpr std::uint32_t ground = 0x008080, paper = 0xFFFFFF, red = 0xFF0000;
+constexpr std::uint32_t ground = 0x56707F, paper = 0xFFFFFF, red = 0xFF0000;
 
 struct TestWindow {
   HWND window;
   TestWindow(int x, int y, int width, int height, HWND parent = nullptr)
-      : window(CreateWindowExA(0, "Test", "", WS_VISIBLE | (parent ? WS_CHILD : WS_POPUP), x, y,
-                               width, height, parent, nullptr, nullptr, nullptr)) {}
+      : window(CreateWindowExA(0, paperClass(), "", WS_VISIBLE | (parent ? WS_CHILD : WS_POPUP), x,
+                               y, width, height, parent, nullptr, nullptr, nullptr)) {}
   ~TestWindow() { DestroyWindow(window); }
   void paint(COLORREF color) const {
     const HDC context = GetDC(window);

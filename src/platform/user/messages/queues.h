@@ -1,0 +1,99 @@
+// Each thread's queue, and the one queue of what the user has done. Under the GDI lock, unless a
+// function says otherwise.
+#pragma once
+
+#include <lumenfold/platform/clock.h>
+
+#include <bitset>
+#include <deque>
+
+#include "platform/user/windows/window_state.h"
+
+namespace lumenfold::platform {
+
+struct Timer {
+  HWND window;
+  std::uintptr_t id;
+  std::uint32_t period;
+  std::uint64_t due;  // milliseconds
+  TIMERPROC procedure;
+};
+
+struct ThreadQueue {
+  std::deque<MSG> posted;
+  std::optional<std::int32_t> exitCode;
+  std::vector<Timer> timers;
+  bool mayHaveExposures = false;
+  WakeEvent wake;
+
+  // As of what the thread has taken
+  std::uint32_t time = 0;
+  POINT point{}, pressPoint{};
+  std::bitset<256> keys;
+  int lastKey = 0;         // that went down, the button included
+  char lastCharacter = 0;  // of that key
+  bool altWasAlone = false;
+
+  void noteExposure() {
+    if (!std::exchange(mayHaveExposures, true)) wake.signal();
+  }
+  /// Its messages and timers.
+  void forget(HWND window);
+};
+
+/// The calling thread's; needs no lock.
+const std::shared_ptr<ThreadQueue>& ownQueue();
+
+/// Whoever waits for a message looks again.
+void wakeAllQueues();
+
+/// One number from 0xC000 on for each name: registered messages and clipboard formats. Takes the
+/// lock.
+std::uint32_t numberOfName(const char* name);
+
+/// Which messages somebody asks for.
+struct MessageFilter {
+  HWND window;
+  std::uint32_t first, last;
+
+  bool meets(std::uint32_t from, std::uint32_t to) const {
+    return (first == 0 && last == 0) || (first <= to && from <= last);
+  }
+  bool takes(HWND target, std::uint32_t message) const {
+    return meets(message, message) && (!window || window == target || IsChild(window, target));
+  }
+};
+
+// ---- Without the lock
+
+/// Turns the user's next deed that concerns the calling thread into its message.
+std::optional<MSG> takeInput(const MessageFilter& filter, bool remove);
+
+/// Whether the thread has taken a press of the button at this point, and no release yet.
+bool isButtonHeldAt(POINT onScreen);
+/// Whether nothing else went down while alt was.
+bool wasAltPressedAlone();
+
+/// True when a keyboard hook has used the key up.
+bool runKeyboardHooks(WPARAM key, LPARAM keyData);
+
+/// Waits for any message but WM_QUIT: for loops inside the client's own.
+MSG waitForMessage();
+
+/// While it lasts, all mouse and key messages go to the window, which may be hidden.
+class InputGrab {
+ public:
+  explicit InputGrab(HWND window);
+  ~InputGrab();
+  InputGrab(const InputGrab&) = delete;
+
+  /// Waits for the thread's next message. None when the window is gone or asked to close.
+  std::optional<MSG> next() const;
+  /// False for mouse and key messages, which are the caller's business.
+  bool dispatchUnlessInput(const MSG& message) const;
+
+ private:
+  HWND window_, before_;
+};
+
+}  // namespace lumenfold::platform

@@ -1,0 +1,241 @@
+// The queues of events, and the ways to take from them.
+
+#include <lumenfold/threads.h>
+
+#include <bit>
+
+#include "frame/globals.h"
+#include "frame/hooks.h"
+#include "toolbox/events/events.h"
+#include "toolbox/idle_operations.h"
+#include "toolbox/windows/native_geometry.h"
+#include "toolbox/windows/window_list.h"
+
+namespace lumenfold {
+
+using namespace platform;
+
+namespace {
+
+constexpr bool asksFor(std::uint16_t mask, std::uint16_t kind) {
+  return kind < 16 && mask >> kind & 1;
+}
+
+/// Its elements stay where they are, for EventPost hands them out. The header's flags say which are
+/// in use.
+class EventQueue {
+ public:
+  void open() { InitQueueHeader(&header); }
+  void close() { CloseQueueHeader(&header); }
+
+  /// The oldest one makes room.
+  QueuedEvent& add(const ToolboxEvent& event) {
+    if (used() == 0xFFFF) remove(first());
+    const int slot = std::countr_one(used());
+    header.flags = static_cast<std::int16_t>(used() | 1 << slot);
+    slots_[slot].event = event;
+    EnqueueElement(&slots_[slot], &header);
+    return slots_[slot];
+  }
+
+  bool find(std::uint16_t mask, bool take, ToolboxEvent* out) {
+    QueuedEvent* each = first();
+    while (each && !asksFor(mask, each->event.what)) each = next(each);
+    if (!each) return false;
+    *out = each->event;
+    if (take) remove(each);
+    return true;
+  }
+
+  template <typename Condition>
+  void removeIf(Condition condition) {
+    for (QueuedEvent* each = first(); each; each = next(each))  // an element keeps its link
+      if (condition(each->event)) remove(each);
+  }
+
+  QueueHeader header{};
+
+ private:
+  std::uint16_t used() const { return static_cast<std::uint16_t>(header.flags); }
+  QueuedEvent* first() const { return static_cast<QueuedEvent*>(header.first); }
+  static QueuedEvent* next(const QueuedEvent* each) {
+    return static_cast<QueuedEvent*>(each->link);
+  }
+  void remove(QueuedEvent* element) {
+    DequeueElement(element, &header);
+    header.flags = static_cast<std::int16_t>(used() & ~(1 << (element - slots_)));
+  }
+
+  QueuedEvent slots_[16]{};
+};
+
+EventQueue mainQueue, activations;
+
+// ---- Posting
+
+/// Null for the kinds that are never queued.
+EventQueue* queueFor(std::uint16_t kind) {
+  if (kind == activateEvent) return &activations;
+  const bool isInput = kind >= mouseDownEvent && kind <= autoKeyEvent;
+  return isInput || kind == applicationEvent ? &mainQueue : nullptr;
+}
+
+ToolboxEvent eventOfNow(std::uint16_t what, Word message) {
+  return {what, message, GetTickCount60(), mouseOnScreen(), currentModifierKeys()};
+}
+
+std::int16_t post(std::uint16_t what, Word message, QueuedEvent** element) {
+  EventQueue* queue = queueFor(what);
+  if (!queue) return 1;
+  ToolboxEvent event = eventOfNow(what, message);
+  if (what == activateEvent && event.window() == GetFrontWindow())
+    event.modifiers |= eventModifier::activating;
+  QueuedEvent& queued = queue->add(event);
+  if (element) *element = &queued;
+  return 0;
+}
+
+std::int16_t postPlain(std::uint16_t what, Word message) { return post(what, message, nullptr); }
+
+// ---- Taking
+
+ToolboxWindow* firstWindowToUpdate() {
+  ToolboxWindow* each = globals().windowList;
+  while (each && RegionIsEmpty(each->updateRegion)) each = each->next;
+  return each;
+}
+
+bool findEvent(std::uint16_t mask, bool take, ToolboxEvent* out) {
+  if (activations.find(mask & eventMask::activate, take, out) || mainQueue.find(mask, take, out))
+    return true;
+  const ToolboxWindow* stale = mask & eventMask::update ? firstWindowToUpdate() : nullptr;
+  *out = eventOfNow(stale ? updateEvent : nullEvent, toWord(stale));
+  return stale;
+}
+
+bool getNext(std::uint16_t mask, ToolboxEvent* out) {
+  activations.removeIf(
+      [](const ToolboxEvent& each) { return !listedWindow(fromWord<DrawingPort*>(each.message)); });
+  const bool found = findEvent(mask, true, out);
+  PumpOneMessage();
+  return found;
+}
+
+bool waitNext(std::uint16_t mask, ToolboxEvent* out, std::uint32_t ticks, ScanRegion**) {
+  const std::uint32_t start = GetTickCount60();
+  do {
+    if (getNext(mask, out)) return true;
+    YieldTimeSlice();
+  } while (GetTickCount60() - start < ticks);
+  out->what = nullEvent;
+  out->when = 0;
+  return false;
+}
+
+/// Any message of a button counts as a mouse-down, and any of a key as a key-down.
+bool peekNativeInput(std::uint16_t mask, ToolboxEvent* out) {
+  MSG message;
+  const auto waits = [&](std::uint16_t bit, std::uint32_t first, std::uint32_t last) {
+    return mask & bit && PeekMessageA(&message, nullptr, first, last, PM_NOREMOVE);
+  };
+  if (waits(eventMask::mouseDown, WM_LBUTTONDOWN, WM_MBUTTONDBLCLK)) {
+    *out = {mouseDownEvent, 0, ticksAt(message.time), toPoint(message.pt)};
+  } else if (waits(eventMask::keyDown, WM_KEYFIRST, WM_KEYLAST)) {
+    *out = {keyDownEvent, translateVirtualKey(message.wParam), ticksAt(message.time),
+            toPoint(message.pt)};
+  } else {
+    *out = eventOfNow(nullEvent, 0);
+  }
+  out->modifiers = messageModifierKeys();
+  return out->what != nullEvent;
+}
+
+bool available(std::uint16_t mask, ToolboxEvent* out) {
+  return platformGlue().frameCreated ? findEvent(mask, false, out) : peekNativeInput(mask, out);
+}
+
+bool availableNative(std::uint16_t mask, ToolboxEvent* out) {
+  bool found = peekNativeInput(mask, out);
+  if (!platformGlue().frameCreated) return found;
+  found = found || findEvent(mask, false, out);
+  PumpOneMessage();
+  return found;
+}
+
+void flush(std::uint16_t mask, std::uint16_t stopMask) {
+  constexpr std::uint16_t keyPresses = eventMask::keyDown | eventMask::autoKey;
+  constexpr std::pair<std::uint32_t, std::uint16_t> messages[] = {
+      {WM_LBUTTONDOWN, eventMask::mouseDown},
+      {WM_RBUTTONDOWN, eventMask::mouseDown},
+      {WM_MBUTTONDOWN, eventMask::mouseDown},
+      {WM_LBUTTONDBLCLK, eventMask::mouseDown},
+      {WM_RBUTTONDBLCLK, eventMask::mouseDown},
+      {WM_LBUTTONUP, eventMask::mouseUp},
+      {WM_RBUTTONUP, eventMask::mouseUp},
+      {WM_MBUTTONUP, eventMask::mouseUp},
+      {WM_KEYDOWN, keyPresses},
+      {WM_SYSKEYDOWN, keyPresses},
+      {WM_KEYUP, eventMask::keyUp},
+      {WM_SYSKEYUP, eventMask::keyUp}};
+  const auto flushed = static_cast<std::uint16_t>(mask & ~stopMask);
+  mainQueue.removeIf([flushed](const ToolboxEvent& each) {
+    return flushed == eventMask::all ||
+           (each.what != applicationEvent && asksFor(flushed, each.what));
+  });
+  MSG message;
+  for (const auto& [number, kinds] : messages)
+    while (flushed & kinds && PeekMessageA(&message, nullptr, number, number, PM_REMOVE)) continue;
+}
+
+void yield() { YieldTimeSlice(); }
+
+// ---- Settings
+
+std::int32_t getCaretBlinkTime() { return globals().caretBlinkTime; }
+std::int32_t getDoubleClickTime() { return globals().doubleClickTime; }
+QueueHeader* getEventQueue() { return &globals().eventQueue; }
+void setEventMask(std::uint16_t mask) { globals().eventMask = static_cast<std::int16_t>(mask); }
+
+constexpr Implementation operations[] = {
+    implements<EventPost, post>(),
+    implements<EventPostPlain, postPlain>(),
+    implements<EventGetNext, getNext>(),
+    implements<EventGetNext17, getNext>(),
+    implements<EventWaitNext, waitNext>(),
+    implements<EventAvailable, available>(),
+    implements<EventAvailableNative, availableNative>(),
+    implements<EventFlush, flush>(),
+    implements<EventYield, yield>(),
+    implements<GetCaretBlinkTime, getCaretBlinkTime>(),
+    implements<GetDoubleClickTime, getDoubleClickTime>(),
+    implements<GetDoubleClickTime23, getDoubleClickTime>(),
+    implements<GetEventQueue, getEventQueue>(),
+    implements<SetEventMask, setEventMask>(),
+};
+const OperationList eventOperations{operations};
+const OperationList idleEventOperations{idleOperations<0x0e, 6, 19, 21>};
+
+}  // namespace
+
+void postTranslatedEvent(const ToolboxEvent& event) {
+  if (EventQueue* queue = queueFor(event.what)) queue->add(event);
+}
+
+void startEventManager() {
+  constexpr std::int32_t usualInterval = 32;
+  mainQueue.open();
+  activations.open();
+  LibraryGlobalBlock& all = globals();
+  all.eventMask = 0;
+  all.doubleClickTime = all.caretBlinkTime = usualInterval;
+  all.eventQueue = mainQueue.header;
+  hooks::pumpMessages = PumpOneMessage;
+}
+
+void stopEventManager() {
+  hooks::pumpMessages = nullptr;
+  mainQueue.close();
+  activations.close();
+}
+
+}  // namespace lumenfold

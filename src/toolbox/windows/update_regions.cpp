@@ -1,0 +1,122 @@
+// What is to be drawn again. Update regions are global; events are made of them on demand.
+
+#include <lumenfold/display.h>
+#include <lumenfold/platform/gdi_objects.h>
+#include <lumenfold/platform/gdi_regions.h>
+
+#include <utility>
+
+#include "drawing/geometry/work_region.h"
+#include "drawing/ports/ports.h"
+#include "frame/memory.h"
+#include "frame/operations.h"
+#include "toolbox/windows/native_geometry.h"
+#include "toolbox/windows/window_list.h"
+#include "toolbox/windows/window_regions.h"
+
+namespace lumenfold {
+namespace {
+
+/// Between WindowBeginUpdate and WindowEndUpdate: the window, and all that shows of it.
+ToolboxWindow* updatedWindow = nullptr;
+ScanRegion** wholeVisibleRegion = nullptr;
+PointVH originAtBegin;
+
+PointVH originOf(const DrawingPort& port) { return {port.portRect.top, port.portRect.left}; }
+
+/// Direction 1: from local to global.
+void convert(ScanRegion** region, const ToolboxWindow* window, int direction) {
+  const Rectangle bounds = pixelsOf(*window)->bounds;
+  OffsetRegion(region, static_cast<std::int16_t>(-direction * bounds.left),
+               static_cast<std::int16_t>(-direction * bounds.top));
+}
+
+using Combination = void (*)(ScanRegion**, ScanRegion**, ScanRegion**);
+
+void change(ToolboxWindow* window, ScanRegion** local, Combination combine) {
+  const WorkRegion global;
+  if (!window || !local || !global) return;
+  CopyRegion(local, global);
+  convert(global, window, 1);
+  combine(window->updateRegion, global, window->updateRegion);
+}
+
+void change(ToolboxWindow* window, const Rectangle* local, Combination combine) {
+  const WorkRegion area;
+  if (!local || !area) return;
+  SetRegionToRect(area, local);
+  change(window, area, combine);
+}
+
+ToolboxWindow* currentWindow() { return listedWindow(currentPort()); }
+
+void invalidateRect(const Rectangle* area) { change(currentWindow(), area, UnionRegions); }
+void invalidateRegion(ScanRegion** area) { change(currentWindow(), area, UnionRegions); }
+void validateRect(const Rectangle* area) { change(currentWindow(), area, SubtractRegions); }
+
+void endUpdate(ToolboxWindow* window) {
+  if (!window || window != updatedWindow) return;
+  const PointVH origin = originOf(*window);
+  OffsetRegion(wholeVisibleRegion, static_cast<std::int16_t>(origin.h - originAtBegin.h),
+               static_cast<std::int16_t>(origin.v - originAtBegin.v));
+  CopyRegion(wholeVisibleRegion, window->visibleRegion);
+  forgetUpdateOf(window);
+}
+
+void beginUpdate(ToolboxWindow* window) {
+  if (!listedWindow(window)) return;
+  endUpdate(updatedWindow);  // else it would stay cut down for good
+  CycleScreenAccess(window);
+  wholeVisibleRegion = NewEmptyRegion();
+  if (!wholeVisibleRegion) return;
+  updatedWindow = window;
+  noteNewVisibleRegion(window);
+  convert(window->updateRegion, window, -1);
+  IntersectRegions(window->visibleRegion, window->updateRegion, window->visibleRegion);
+  SetRegionEmpty(window->updateRegion);
+}
+
+constexpr Implementation operations[] = {
+    implements<WindowInvalidateRect, invalidateRect>(),
+    implements<WindowInvalidateRegion, invalidateRegion>(),
+    implements<WindowValidateRect, validateRect>(),
+    implements<WindowBeginUpdate, beginUpdate>(),
+    implements<WindowEndUpdate, endUpdate>(),
+};
+const OperationList updateOperations{operations};
+
+}  // namespace
+
+void invalidateInWindow(ToolboxWindow* window, const Rectangle& area) {
+  change(window, &area, UnionRegions);
+}
+
+void takeNativeUpdateRegion(ToolboxWindow* window) {
+  const platform::HWND native = infoOf(window).native;
+  const platform::HRGN wanted = platform::CreateRectRgn(0, 0, 0, 0);
+  const WorkRegion area;
+  if (area && platform::GetUpdateRgn(native, wanted, false) > platform::NULLREGION) {
+    const Rectangle client = clientOnScreen(native);
+    copyNativeRegion(wanted, area);
+    OffsetRegion(area, client.left, client.top);
+    UnionRegions(window->updateRegion, area, window->updateRegion);
+  }
+  platform::DeleteObject(wanted);
+}
+
+void noteNewVisibleRegion(ToolboxWindow* window) {
+  if (window != updatedWindow) return;
+  CopyRegion(window->visibleRegion, wholeVisibleRegion);
+  originAtBegin = originOf(*window);
+}
+
+void forgetUpdateOf(ToolboxWindow* window) {
+  if (window == updatedWindow) abandonUpdate();
+}
+
+void abandonUpdate() {
+  updatedWindow = nullptr;
+  destroyRecord(std::exchange(wholeVisibleRegion, nullptr));
+}
+
+}  // namespace lumenfold

@@ -1,0 +1,159 @@
+// The library draws straight into the screen's memory, so it has to know what shows of each window.
+
+#include <lumenfold/display.h>
+#include <lumenfold/platform/gdi.h>
+
+#include <span>
+#include <utility>
+
+#include "drawing/geometry/rectangles.h"
+#include "drawing/geometry/work_region.h"
+#include "drawing/screen/screen_access.h"
+#include "frame/globals.h"
+#include "platform/user/windows/arrangement.h"
+#include "toolbox/windows/native_geometry.h"
+#include "toolbox/windows/window_list.h"
+#include "toolbox/windows/window_regions.h"
+
+namespace lumenfold {
+namespace {
+
+using platform::HRGN;
+using platform::HWND;
+
+/// A part of a window's client area, cut down by rectangles of the screen.
+class ShownArea {
+ public:
+  explicit ShownArea(HWND window) : client_(clientOnScreen(window)) {}
+  ~ShownArea() {
+    platform::DeleteObject(region_);
+    platform::DeleteObject(operand_);
+  }
+  ShownArea(const ShownArea&) = delete;
+
+  void takeAll() { combine(client_, platform::RGN_OR); }
+  void keep(const Rectangle& area) { combine(area, platform::RGN_AND); }
+  void leaveOut(HWND other) {
+    if (!platform::IsWindowVisible(other)) return;
+    const Rectangle covered = intersection(frameOnScreen(other), client_);
+    if (!lumenfold::isEmpty(covered)) combine(covered, platform::RGN_DIFF);
+  }
+
+  bool isEmpty() const { return kind_ <= platform::NULLREGION; }
+  /// In client coordinates.
+  HRGN region() const { return region_; }
+
+ private:
+  void combine(const Rectangle& area, std::int32_t how) {
+    platform::SetRectRgn(operand_, area.left - client_.left, area.top - client_.top,
+                         area.right - client_.left, area.bottom - client_.top);
+    kind_ = platform::CombineRgn(region_, region_, operand_, how);
+  }
+
+  Rectangle client_;
+  HRGN region_ = platform::CreateRectRgn(0, 0, 0, 0),
+       operand_ = platform::CreateRectRgn(0, 0, 0, 0);
+  std::int32_t kind_ = platform::NULLREGION;
+};
+
+/// The children from the top one down to the one given, or all of them.
+void leaveOutChildren(ShownArea& area, HWND parent, HWND downTo = nullptr) {
+  for (HWND each = platform::GetWindow(parent, platform::GW_CHILD); each && each != downTo;
+       each = platform::GetWindow(each, platform::GW_HWNDNEXT))
+    area.leaveOut(each);
+}
+
+/// Scroll bars lie outside the client areas, so these leave them out.
+void findWhatShows(HWND window, ShownArea& area) {
+  if (!platform::IsWindowVisible(window) || screenSaverRuns()) return;
+  const HWND desktop = platform::GetDesktopWindow();
+  area.takeAll();
+  for (HWND level = window; level != desktop;) {
+    const bool isChild = platform::GetWindowLongA(level, platform::GWL_STYLE) & platform::WS_CHILD;
+    const HWND parent = isChild ? platform::GetParent(level) : desktop;
+    if (!parent) break;
+    leaveOutChildren(area, parent, level);
+    area.keep(clientOnScreen(parent));
+    level = parent;
+  }
+  if (!isDialogWindow(window)) leaveOutChildren(area, window);
+  const bool systemClips = (*(*globals().mainDevice)->access)->flags & accessFlag::gdi;
+  if (systemClips && !area.isEmpty()) area.takeAll();
+}
+
+ErrorCode changeOf(const WindowInfo& info, const ShownArea& shown) {
+  if (!platform::EqualRgn(shown.region(), info.visibleRegion)) return windowUncoveredNotice;
+  const Rectangle frame = frameOnScreen(info.native);
+  if (widthOf(frame) != widthOf(info.frame) || heightOf(frame) != heightOf(info.frame))
+    return windowResizedNotice;
+  return frame == info.frame ? noError : windowMovedNotice;
+}
+
+void follow(ToolboxWindow* window, const ShownArea& shown) {
+  WindowInfo& info = infoOf(window);
+  const Rectangle frame = frameOnScreen(info.native), client = clientOnScreen(info.native);
+  const Rectangle before = std::exchange(info.frame, frame);
+  OffsetRegion(window->updateRegion, static_cast<std::int16_t>(frame.left - before.left),
+               static_cast<std::int16_t>(frame.top - before.top));
+  const PointVH origin{window->portRect.top, window->portRect.left};
+  placePort(*window, client, origin);
+  if (shown.isEmpty() || !platform::EqualRgn(shown.region(), info.visibleRegion)) {
+    platform::CombineRgn(info.visibleRegion, shown.region(), shown.region(), platform::RGN_COPY);
+    copyNativeRegion(shown.region(), window->visibleRegion);
+    OffsetRegion(window->visibleRegion, origin.h, origin.v);
+    noteNewVisibleRegion(window);
+  }
+  info.content = client;
+  SetRegionToRect(window->contentRegion, &client);
+  SetRegionToRect(window->structureRegion, &frame);
+  window->visible = platform::IsWindowVisible(info.native);
+}
+
+}  // namespace
+
+void placePort(DrawingPort& port, const Rectangle& client, PointVH origin) {
+  port.portRect = offset(client, origin.h - client.left, origin.v - client.top);
+  (*port.color.map)->bounds = offset(port.portRect, -client.left, -client.top);
+}
+
+void copyNativeRegion(HRGN from, ScanRegion** to) {
+  SetRegionEmpty(to);
+  const std::uint32_t size = platform::GetRegionData(from, 0, nullptr);
+  std::vector<std::uint32_t> words(size / sizeof(std::uint32_t));
+  auto* data = reinterpret_cast<platform::RGNDATA*>(words.data());
+  const WorkRegion part;
+  if (size == 0 || !part || platform::GetRegionData(from, size, data) == 0) return;
+  for (const platform::RECT& each : std::span(data->rectangles(), data->rdh.nCount)) {
+    const Rectangle area = toRectangle(each);
+    SetRegionToRect(part, &area);
+    UnionRegions(to, part, to);
+  }
+}
+
+/// Runs before all drawing on the screen: while no window has changed, it only compares two
+/// numbers. A thread at interrupt level learns of a change, and leaves the record to one with the
+/// lock.
+ErrorCode noticeWindowChange(DrawingPort* port) {
+  ToolboxWindow* window = listedWindow(port);
+  if (!window) return noNativeWindowNotice;
+  WindowInfo& info = infoOf(window);
+  const std::uint32_t arrangement = platform::windowArrangement();
+  if (arrangement == info.arrangement) return noError;
+  ShownArea shown(info.native);
+  findWhatShows(info.native, shown);
+  const ErrorCode change = changeOf(info, shown);
+  if (isInterruptThread()) return change;
+  const ErrorCode drawingError = globals().drawingError;
+  info.arrangement = arrangement;
+  follow(window, shown);
+  globals().drawingError = drawingError;
+  return change;
+}
+
+void updateAllVisibleRegions() {
+  platform::noteArrangementChange();
+  if (isInterruptThread()) return;
+  for (ToolboxWindow* each : allWindows()) noticeWindowChange(each);
+}
+
+}  // namespace lumenfold

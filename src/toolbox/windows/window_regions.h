@@ -1,0 +1,34 @@
+// What shows of a window, and what of it is to be drawn again.
+#pragma once
+
+#include <lumenfold/platform/gdi_types.h>
+#include <lumenfold/windows.h>
+
+namespace lumenfold {
+
+// ---- Visible regions
+
+/// Puts a port on a client area of the screen, whose top left corner has the local coordinates
+/// given.
+void placePort(DrawingPort& port, const Rectangle& client, PointVH origin);
+
+/// The hooks of the drawing layer.
+ErrorCode noticeWindowChange(DrawingPort* port);
+void updateAllVisibleRegions();
+
+void copyNativeRegion(platform::HRGN from, ScanRegion** to);
+
+// ---- Update regions
+
+/// Adds what the window system wants painted.
+void takeNativeUpdateRegion(ToolboxWindow* window);
+/// In local coordinates.
+void invalidateInWindow(ToolboxWindow* window, const Rectangle& area);
+
+/// The window has a new visible region: an update that is under way must not put the old one back.
+void noteNewVisibleRegion(ToolboxWindow* window);
+/// The window goes away, or all do.
+void forgetUpdateOf(ToolboxWindow* window);
+void abandonUpdate();
+
+}  // namespace lumenfold

@@ -1,0 +1,126 @@
+// A client in the toolbox's style, from its frame to its last window. A process has one frame, and
+// that hides only once: so this is one life, told in steps.
+
+#include <gtest/gtest.h>
+#include <lumenfold/lumenfold.h>
+#include <lumenfold/platform/menus.h>
+
+#include "support/temporary_folder.h"
+#include "support/test_windows.h"
+
+using namespace lumenfold;
+using namespace platform;
+using Choices = std::vector<MenuChoice>;
+using Paths = std::vector<std::string>;
+
+namespace {
+
+Paths opened;
+void openDocument(const FileSpec* spec) { opened.emplace_back(textOf(spec->name)); }
+
+constexpr MenuChoice quit = menuChoice(1, 2);
+
+class Application : public testing::Test {
+ protected:
+  Choices choices() {
+    Choices made;
+    user.handleEvents([&](const ToolboxEvent& event) {
+      ToolboxWindow* found = nullptr;
+      if (event.what == mouseDownEvent && FindWindowAtPoint(event.where, &found) == inMenuBar)
+        made.push_back(MenuSelectAtPoint(event.where));
+    });
+    return made;
+  }
+
+  void start() {
+    folder.write("My Films/First.mov", "");
+    folder.write("Second.mov", "");
+    desktop::setCommandLine("player  " + folder.path("My Films\\FIRST.MOV") + " " +
+                            folder.path("Second.mov"));
+    const ApplicationFrameRecord record{.commandLine = "x", .openDocument = openDocument};
+    ASSERT_EQ(CreateApplicationFrame(&record), 1);
+    EXPECT_EQ(CreateApplicationFrame(&record), 0);
+    frame = GetActiveWindow();
+    for (const auto& [id, title, items] : {std::tuple(1, "File", "Open/O;Quit/Q"),
+                                           {2, "Edit", "Cut/X;Copy(;-;Paste/V"},
+                                           {3, "Windows and More", "Tile"}}) {
+      const MenuHandle menu = MenuCreate(id, CountedString(title));
+      MenuAppendItems(menu, CountedString(items));
+      MenuInsertIntoBar(menu, 0);
+    }
+    RedrawMenuBar();
+    EXPECT_EQ(SetQuitMenuItem(0, 3), parameterError);
+    SetQuitMenuItem(1, 2);
+    desktop::requestClose();
+    EXPECT_EQ(choices(), Choices{quit});
+    EXPECT_EQ(opened, (Paths{folder.path("My Films/First.mov"), folder.path("Second.mov")}));
+    EXPECT_EQ(GetFrontWindow(), nullptr);
+  }
+
+  void chooseFromMenus(const TestWindow& window) {
+    const POINT file = pointIn(window, {-10, 15}), edit = pointIn(window, {-10, 50});
+    const POINT cut = pointIn(window, {12, 70}), copy = pointIn(window, {32, 70}),
+                paste = pointIn(window, {60, 70});
+    user.drag(edit, paste).click(file).moveTo(edit).click(cut);
+    EXPECT_EQ(choices(), (Choices{menuChoice(2, 4), menuChoice(2, 1)}));
+    user.key('E', {VK_MENU}).key('P').key(VK_MENU).key(VK_DOWN).key(VK_LEFT).key(VK_RETURN);
+    EXPECT_EQ(choices(), (Choices{menuChoice(2, 4), menuChoice(3, 1)}));
+    user.drag(edit, copy)
+        .click(edit)
+        .click(copy)
+        .key(VK_ESCAPE)
+        .click(file)
+        .click(file)
+        .key('Y', {VK_MENU});
+    EXPECT_EQ(choices(), Choices{});
+    MenuEnableItem(MenuFindById(2), 2);  // the bar is built anew as it opens
+    user.drag(edit, copy);
+    EXPECT_EQ(choices(), Choices{menuChoice(2, 2)});
+  }
+
+  void receiveDocuments(const TestWindow& window) {
+    opened.clear();
+    const std::string second = folder.path("Second.mov");
+    for (const POINT place : {pointIn(window, {5, 5}), window.caption()})
+      EXPECT_TRUE(
+          desktop::dropFiles(place.x, place.y, {folder.host("Second.mov"), folder.host("None")}));
+    dispatchMessages();
+    SendDocumentsToWindow(window.native(), ("player " + second).c_str());
+    SendDocumentsToWindow(window.native(), second.c_str());
+    const COPYDATASTRUCT unended{0, static_cast<std::uint32_t>(second.size()), second.c_str()};
+    SendMessageA(window.native(), WM_COPYDATA, 666, toWord(&unended));
+    EXPECT_EQ(opened, (Paths{second, second}));
+  }
+
+  DesktopUser user;
+  TemporaryFolder folder;
+  HWND frame = nullptr;
+};
+
+}  // namespace
+
+TEST_F(Application, LivesFromItsFrameToItsLastWindow) {
+  ASSERT_NO_FATAL_FAILURE(start());
+  RECT framePlace{};
+  GetWindowRect(frame, &framePlace);
+  constexpr std::int16_t withBar = windowFrame::withMenuBar + windowFrame::sizable;
+  TestWindow first({300, 300, 500, 700}, withBar), second({300, 400, 500, 800}, withBar);
+  EXPECT_FALSE(IsWindowVisible(frame));
+  EXPECT_EQ((POINT{first.frame().left, first.frame().top}),
+            (POINT{framePlace.left, framePlace.top}));
+  EXPECT_EQ(GetMenuItemCount(GetMenu(first.native())), 3);
+  chooseFromMenus(first);
+  receiveDocuments(second);
+
+  SizeWindowRecord(second, 130, 10, true);  // the bar takes two rows
+  EXPECT_EQ(second->portRect, (lumenfold::Rectangle{0, 0, 10, 130}));
+  EXPECT_EQ(second.client().top - second.frame().top, 4 + 19 + 2 * 19);
+
+  first.close();
+  EXPECT_EQ(choices(), Choices{});
+  second.close();
+  EXPECT_EQ(choices(), Choices{quit});
+  EXPECT_EQ(DestroyApplicationFrame(), 1);
+  EXPECT_EQ(WindowFromNativeWindow(frame), nullptr);
+  EXPECT_TRUE(DestroyWindow(frame));
+}

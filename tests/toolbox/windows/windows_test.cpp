@@ -1,0 +1,366 @@
+// Windows as a client and the desktop's user work them.
+
+#include <gtest/gtest.h>
+#include <lumenfold/lumenfold.h>
+
+#include <deque>
+#include <random>
+
+#include "support/compiled_resources.h"
+#include "support/native_windows.h"
+#include "support/test_windows.h"
+
+using namespace lumenfold;
+using platform::POINT;
+using platform::RECT;
+namespace desktop = platform::desktop;
+
+namespace {
+
+constexpr RGBTriple red{0xFFFF, 0, 0};
+
+bool holds(const RECT& area, int x, int y) { return platform::PtInRect(&area, {x, y}); }
+PointVH sizeOf(const Rectangle& r) {
+  return {static_cast<std::int16_t>(r.bottom - r.top), static_cast<std::int16_t>(r.right - r.left)};
+}
+
+/// Pixels of the screen's top left part on which region and condition disagree.
+template <typename Condition>
+int differences(ScanRegion** region, Condition wanted) {
+  int count = 0;
+  for (std::int16_t v = 0; v < 330; v += 1)
+    for (std::int16_t h = v % 3; h < 450; h += 3)
+      count += (PointInRegion({v, h}, region) != 0) != wanted(h, v);
+  return count;
+}
+
+}  // namespace
+
+TEST(Windows, HaveTheFrameAndSizeOfTheirKind) {
+  const struct {
+    std::int16_t frame;
+    std::uint32_t style;
+    const char* className;
+    int wider, higher;
+  } kinds[] = {{0, 0x80CC0000, "TesWindow", 1, 20},  {1, 0x80480000, "TesDialog", 6, 6},
+               {3, 0x80880000, "TesDialog", 1, 1},   {4, 0x80C80000, "TesWindow", 1, 20},
+               {5, 0x80C80000, "TesDialog", 1, 20},  {8, 0x80CA0000, "TesWindow", 1, 20},
+               {12, 0x00CF0000, "TesWindow", 1, 20}, {666 + 4, 0x80C80000, "TesWindow", 1, 20},
+               {77, 0x80C80000, "TesWindow", 1, 20}};
+  for (const auto& kind : kinds) {
+    SCOPED_TRACE(kind.frame);
+    const TestWindow window({50, 101, 150, 301}, kind.frame);
+    char name[32];
+    platform::GetClassNameA(window.native(), name, sizeof name);
+    EXPECT_STREQ(name, kind.className);
+    EXPECT_EQ(platform::GetWindowLongA(window.native(), platform::GWL_STYLE),
+              kind.style | platform::WS_VISIBLE);
+    EXPECT_EQ(window.frame(), (RECT{101, 50, 301 + kind.wider, 150 + kind.higher}));
+    EXPECT_EQ(window->kind, plainWindowKind);
+    EXPECT_EQ(GetFrontWindow(), window);
+
+    SizeWindowRecord(window, 123, 77, false);
+    EXPECT_EQ(window->portRect, (Rectangle{0, 0, 77, 123}));
+    MoveWindowTo(window, 203, 100, false);
+    SetCurrentPort(window);
+    PointVH corner{};
+    LocalToGlobalPoint(&corner);
+    EXPECT_EQ((POINT{corner.h, corner.v}), (POINT{window.client().left, 100}));
+    if (name == std::string("TesDialog")) {
+      EXPECT_EQ(corner.h, 203);
+    } else {
+      EXPECT_EQ(window.frame().left % 4, 0);
+      EXPECT_NEAR(corner.h, 202, 2);
+    }
+  }
+  EXPECT_EQ(GetFrontWindow(), nullptr);
+}
+
+TEST(Windows, ComeFromResourcesAndKeepTheirFields) {
+  const CompiledResources resources(R"(
+      data 'WIND' 5 { shorts 40 60 140 260  4 0 1  longs 77  counted "Notes" }
+      data 'WIND' 6 { shorts 40 60 140 260  4 0 1 })");
+  EXPECT_EQ(CreateWindowFromResource(6, nullptr, inFront), nullptr);
+  EXPECT_EQ(CreateWindowFromResource(7, nullptr, inFront), nullptr);
+  const TestWindow owner({10, 10, 50, 200});
+  ToolboxWindow storage;
+  ASSERT_EQ(CreateWindowFromResource(5, &storage, asOwnedDialog), &storage);
+  EXPECT_EQ(GetWindowKind(&storage), dialogWindowKind);
+  EXPECT_EQ(GetWindowReference(&storage), 77);
+  EXPECT_EQ(platform::GetParent(GetNativeWindowHandle(&storage)), owner.native());
+  EXPECT_TRUE(RegionIsEmpty(storage.visibleRegion) && RegionIsEmpty(storage.updateRegion));
+  EXPECT_EQ(GetFrontWindow(), owner);
+
+  CountedString title;
+  SetWindowTitle(&storage, CountedString(""));
+  GetWindowTitle(&storage, title);
+  EXPECT_EQ(title.view(), "Notes");
+  SetWindowTitle(&storage, reinterpret_cast<ConstCountedText>("pLetters"));
+  GetWindowTitle(&storage, title);
+  EXPECT_EQ(title.view(), "Letters");
+
+  ShowWindowRecord(&storage);
+  BringWindowToFront(owner);  // a dialog stays above its owner
+  EXPECT_EQ(platform::GetWindow(owner.native(), platform::GW_HWNDFIRST),
+            GetNativeWindowHandle(&storage));
+  SetCurrentPort(&storage);
+  DestroyNativeWindow(&storage);
+  EXPECT_EQ(GetNativeWindowHandle(&storage), nullptr);
+  EXPECT_EQ(GetCurrentPort(nullptr), GetDesktopPort(nullptr));
+  EXPECT_EQ((*GetGrayRegion())->box, (Rectangle{0, 0, 768, 1024}));
+}
+
+TEST(Windows, ComeForwardByAClickAndGetBackWhatWasCovered) {
+  DesktopUser user;
+  const TestWindow back({40, 40, 200, 300}), front({120, 200, 300, 420});
+  user.events();
+  back.paint(red);
+  user.click(pointIn(back, {5, 7}));
+  std::vector<std::pair<int, ToolboxWindow*>> activations;
+  int updates = 0, clicks = 0;
+  user.handleEvents([&](const ToolboxEvent& event) {
+    if (event.what == activateEvent)
+      activations.emplace_back(event.modifiers & eventModifier::activating, event.window());
+    if (event.what == mouseDownEvent) {
+      ToolboxWindow* found = nullptr;
+      EXPECT_EQ(FindWindowAtPoint(event.where, &found), inContent);
+      EXPECT_EQ(found, back);
+      EXPECT_EQ((POINT{event.where.h, event.where.v}), pointIn(back, {5, 7}));
+      ++clicks;
+    }
+    if (event.what != updateEvent) return;
+    ++updates;
+    const RECT shown = event.window() == back ? back.client() : RECT{}, cover = front.frame();
+    EXPECT_EQ(differences(event.window()->updateRegion,
+                          [&](int x, int y) { return holds(shown, x, y) && holds(cover, x, y); }),
+              0);
+  });
+  EXPECT_EQ(activations, (decltype(activations){{0, front}, {1, back}, {0, front}, {1, back}}));
+  EXPECT_EQ(updates, 1);
+  EXPECT_EQ(clicks, 1);
+  EXPECT_EQ(GetFrontWindow(), back);
+  EXPECT_TRUE(back->highlighted && !front->highlighted);
+  EXPECT_EQ(desktop::picture().at(50, 70), 0xFF0000u);
+  EXPECT_EQ(desktop::picture().at(250, 160), 0xFFFFFFu);
+
+  SendWindowBehind(back, nullptr);
+  EXPECT_EQ(GetFrontWindow(), front);
+  EXPECT_EQ(platform::WindowFromPoint({250, 160}), front.native());
+}
+
+TEST(Windows, AreDraggedSizedAndClosedByTheirFrames) {
+  DesktopUser user;
+  const TestWindow back({40, 40, 200, 300}), front({100, 100, 200, 260});
+  user.events();
+  front.paint(red);
+  const RECT before = front.frame();
+  const POINT grip = front.caption();
+  user.drag(grip, {grip.x + 101, grip.y + 30});
+  user.finish();
+  const RECT after = front.frame(), shown = back.client();
+  EXPECT_EQ(after, (RECT{200, 130, before.right + 100, before.bottom + 30}));
+  EXPECT_EQ(differences(back->updateRegion,
+                        [&](int x, int y) {
+                          return holds(shown, x, y) && holds(before, x, y) && !holds(after, x, y);
+                        }),
+            0);
+  EXPECT_TRUE(RegionIsEmpty(front->updateRegion));  // its pixels have moved along
+  EXPECT_EQ(desktop::picture().at(after.right - 5, after.bottom - 5), 0xFF0000u);
+
+  const PointVH size = sizeOf(front->portRect);
+  const RECT kept = front.client();
+  user.drag({after.right - 2, after.bottom - 2}, {after.right + 38, after.bottom + 18});
+  user.finish();
+  EXPECT_EQ(sizeOf(front->portRect),
+            (PointVH{std::int16_t(size.v + 20), std::int16_t(size.h + 40)}));
+  const RECT grown = front.client();
+  EXPECT_EQ(differences(front->updateRegion,
+                        [&](int x, int y) { return holds(grown, x, y) && !holds(kept, x, y); }),
+            0);
+
+  user.drag(front.closeBox(), {5, 5});
+  EXPECT_TRUE(user.events(eventMask::mouseDown).empty());
+  user.click(front.closeBox());
+  const auto clicks = user.events(eventMask::mouseDown);
+  ASSERT_EQ(clicks.size(), 1u);
+  ToolboxWindow* found = nullptr;
+  EXPECT_EQ(FindWindowAtPoint(clicks[0].where, &found), inCloseBox);
+  EXPECT_EQ(found, front);
+
+  HideWindowRecord(front);
+  EXPECT_EQ(FindWindowAtPoint({180, 250}, &found), inContent);
+  EXPECT_EQ(found, back);
+  EXPECT_EQ(FindWindowAtPoint({700, 700}, &found), inNoWindow);
+  EXPECT_EQ(found, nullptr);
+}
+
+TEST(Windows, ShowOnlyWhatIsToBeUpdatedDuringAnUpdate) {
+  const TestWindow window({40, 40, 200, 300});
+  SetCurrentPort(window);
+  SetPortOrigin(100, 50);
+  WindowValidateRect(&window->portRect);
+  const Rectangle stale{60, 110, 80, 150}, done{60, 130, 80, 150};
+  WindowInvalidateRect(&stale);
+  WindowValidateRect(&done);
+  for (const int h : {80, 120}) MoveWindowTo(window, h, 90, false);
+  EXPECT_EQ((*window->visibleRegion)->box, window->portRect);
+  EXPECT_EQ((*window->updateRegion)->box, (Rectangle{100, 130, 120, 150}));
+
+  WindowBeginUpdate(window);
+  EXPECT_EQ((*window->visibleRegion)->box, (Rectangle{60, 110, 80, 130}));
+  EXPECT_TRUE(RegionIsEmpty(window->updateRegion));
+  const TestWindow cover({0, 200, 400, 600});
+  CycleScreenAccess(window);
+  WindowEndUpdate(window);
+  EXPECT_EQ((*window->visibleRegion)->box.right, 180);
+  EXPECT_EQ((*window->visibleRegion)->box.left, 100);
+
+  SetRegionEmpty(window->updateRegion);
+  const PointVH size = sizeOf(window->portRect);
+  SizeWindowRecord(window, size.h, size.v, true);
+  EXPECT_TRUE(RegionIsEmpty(window->updateRegion));
+  SizeWindowRecord(window, size.h + 1, size.v, true);
+  EXPECT_EQ((*window->updateRegion)->box, (*window->contentRegion)->box);
+}
+
+TEST(Windows, PinPointsToRectangles) {
+  const Rectangle area{0, 0, 100, 200};
+  EXPECT_EQ(PinPointToRect(&area, {50, 300}), 0x003200C7u);
+  EXPECT_EQ(PinPointToRect(&area, {100, -10}), 0x00630000u);
+}
+
+// ---- A client's own windows and loop
+
+namespace {
+
+std::vector<std::uint32_t> received;
+DrawingPort* portDuringMessage = nullptr;
+
+platform::LRESULT recordMessage(platform::HWND window, std::uint32_t message,
+                                platform::WPARAM wParam, platform::LPARAM lParam) {
+  received.push_back(message);
+  portDuringMessage = GetCurrentPort(nullptr);
+  return platform::DefWindowProcA(window, message, wParam, lParam);
+}
+
+}  // namespace
+
+TEST(ClientWindows, AreAttachedByCountAndKeepTheirMessages) {
+  using namespace platform;
+  const HWND native = CreateWindowExA(0, paperClass(), "Mine", WS_OVERLAPPEDWINDOW | WS_VISIBLE,
+                                      100, 50, 200, 100, nullptr, nullptr, nullptr, nullptr);
+  SetWindowLongA(native, GWL_WNDPROC, toWord(recordMessage));
+  DrawingPort* const before = GetCurrentPort(nullptr);
+  ToolboxWindow* window = AttachPortToNativeWindow(native, nullptr, attachAsClientWindow);
+  EXPECT_EQ(AttachPortToNativeWindow(native, nullptr, 0), window);
+  EXPECT_EQ(window->portRect, (lumenfold::Rectangle{0, 0, 73, 192}));
+  EXPECT_EQ((*window->updateRegion)->box, (lumenfold::Rectangle{73, 104, 146, 296}));
+  DetachPortFromNativeWindow(window);
+  ASSERT_EQ(WindowFromNativeWindow(native), window);
+
+  received.clear();
+  SendMessageA(native, WM_SYSCOMMAND, SC_CLOSE, 0);
+  SendMessageA(native, WM_USER, 0, 0);
+  EXPECT_EQ(received, std::vector<std::uint32_t>{WM_USER});
+  EXPECT_EQ(portDuringMessage, window);
+  EXPECT_EQ(GetCurrentPort(nullptr), before);
+  ToolboxWindow* found = nullptr;
+  EXPECT_EQ(FindWindowAtPoint({52, 102}, &found), inCloseBox);
+
+  DetachPortFromNativeWindow(window);
+  EXPECT_EQ(WindowFromNativeWindow(native), nullptr);
+  SendMessageA(native, WM_SYSCOMMAND, SC_CLOSE, 0);
+  EXPECT_FALSE(IsWindow(native));
+}
+
+TEST(ClientWindows, AnIdleLoopGetsTheHeartbeatAndItsQuitMessage) {
+  using namespace platform;
+  const StoppedClock stopped;
+  const TestWindow window({40, 40, 200, 300});
+  SetClientWindowProcedure(window, recordMessage);
+  dispatchMessages();
+  received.clear();
+  const std::uint32_t start = timeGetTime();
+  MSG message;
+  while (std::ranges::count(received, tickMessage) < 10 && GetMessageA(&message, nullptr, 0, 0))
+    DispatchMessageA(&message);
+  EXPECT_NEAR(timeGetTime() - start, 570, 30);
+
+  PostQuitMessage(3);
+  PostMessageA(window.native(), WM_USER, 0, 0);
+  while (PumpOneMessage()) continue;
+  EXPECT_EQ(std::ranges::count(received, WM_USER), 1);
+  EXPECT_FALSE(GetMessageA(&message, nullptr, 0, 0));
+  EXPECT_EQ(message.wParam, 3u);
+}
+
+// ---- Drawing
+
+TEST(Windows, ArePaintedExactlyWhereTheyShowOnEveryWay) {
+  constexpr int width = 240, height = 180;
+  std::mt19937 random(7);
+  const auto between = [&](int low, int high) {
+    return static_cast<std::int16_t>(low + int(random() % (high - low)));
+  };
+  for (const auto& [directDraw, dci, depth] :
+       {std::tuple(true, true, 32), {false, true, 16}, {false, false, 32}, {false, false, 8}}) {
+    LibraryTerminate();
+    desktop::setDirectAccess(directDraw, dci);
+    desktop::setMode({width, height, depth});
+    LibraryInitialize(0);
+    std::deque<TestWindow> windows;
+    for (const int frame : {0, 1, 2, 4, 12})
+      windows.emplace_back(Rectangle{0, 0, between(40, 120), between(40, 150)}, frame);
+    for (int round = 0; round < 12; ++round) {
+      MoveWindowTo(windows[random() % windows.size()], between(-30, width - 30),
+                   between(-20, height - 20), false);
+      BringWindowToFront(windows[random() % windows.size()]);
+      ShowHideWindow(windows[random() % windows.size()], random() % 4 != 0);
+      const TestWindow& painted = windows[random() % windows.size()];
+      std::vector<RECT> covers;
+      for (auto each = platform::GetWindow(painted.native(), platform::GW_HWNDFIRST);
+           each != painted.native(); each = platform::GetWindow(each, platform::GW_HWNDNEXT))
+        if (platform::IsWindowVisible(each)) platform::GetWindowRect(each, &covers.emplace_back());
+      const RECT client = platform::IsWindowVisible(painted.native()) ? painted.client() : RECT{};
+      const desktop::Image before = desktop::picture();
+      painted.paint(red);
+      const desktop::Image after = desktop::picture();
+      int wrong = 0;
+      for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x) {
+          const bool shows = holds(client, x, y) &&
+                             std::ranges::none_of(covers, [&](auto& r) { return holds(r, x, y); });
+          wrong += after.at(x, y) != (shows ? 0xFF0000 : before.at(x, y));
+        }
+      ASSERT_EQ(wrong, 0) << "round " << round << ", depth " << depth << ", DCI " << dci;
+      painted.paint({0xFFFF, 0xFFFF, 0xFFFF});
+    }
+  }
+  LibraryTerminate();
+  desktop::setDirectAccess(true, true);
+  desktop::setMode({});
+  LibraryInitialize(0);
+}
+
+TEST(Windows, TellWhoDrawsWhatHasChanged) {
+  const TestWindow window({40, 40, 200, 300});
+  const platform::HWND native = window.native();
+  platform::SetWindowLongA(native, platform::GWL_WNDPROC, toWord(platform::DefWindowProcA));
+  const auto notice = [&] {
+    const ErrorCode result = BeginScreenAccess(window);
+    EndScreenAccess(window);
+    return result;
+  };
+  EXPECT_EQ(notice(), noError);
+  platform::SetWindowPos(native, nullptr, 60, 60, 0, 0, platform::SWP_NOSIZE);
+  EXPECT_EQ(notice(), windowMovedNotice);
+  EXPECT_EQ(notice(), noError);
+  const platform::HWND child = platform::CreateWindowExA(
+      0, platform::paperClass(), "", platform::WS_CHILD | platform::WS_VISIBLE, 0, 0, 1000, 20,
+      native, nullptr, nullptr, nullptr);
+  EXPECT_EQ(notice(), windowUncoveredNotice);
+  EXPECT_EQ((*window->visibleRegion)->box.top, 20);
+  platform::SetPropA(native, "IsDialog", child);  // a dialog draws over its controls
+  EXPECT_EQ(notice(), windowUncoveredNotice);
+  EXPECT_EQ((*window->visibleRegion)->box.top, 0);
+}
