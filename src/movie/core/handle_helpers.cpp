@@ -4,6 +4,7 @@
 #include <lumenfold/movie_display.h>
 
 #include "frame/memory.h"
+#include "frame/owned_handle.h"
 #include "movie/core/record_operations.h"
 #include "movie/display/regions.h"
 
@@ -26,10 +27,9 @@ bool regionsSame(ScanRegion** a, ScanRegion** b) { return a && b ? RegionsEqual(
 
 ErrorCode copyContents(Handle source, Handle destination) {
   if (!source || !destination) return reportMovieError(parameterError);
-  ResizeHandle(destination, GetHandleLength(source));
-  if (const ErrorCode error = GetMemoryErrorWord()) return reportMovieError(error);
-  if (source != destination) std::ranges::copy(bytesOf(source), bytesOf(destination).begin());
-  return noError;
+  const LockedHandle locked(source);
+  const ErrorCode error = setHandleContents(destination, bytesOf(source));
+  return error ? reportMovieError(error) : noError;
 }
 
 bool handlesEqual(Handle a, Handle b) { return std::ranges::equal(bytesOf(a), bytesOf(b)); }

@@ -5,6 +5,7 @@
 #include <lumenfold/movies.h>
 #include <lumenfold/tracks.h>
 
+#include "frame/owned_handle.h"
 #include "movie/core/media_attachment.h"
 #include "movie/core/record_handles.h"
 #include "movie/core/record_operations.h"
@@ -13,9 +14,6 @@
 
 namespace lumenfold {
 namespace {
-
-using OwnedHandle = std::unique_ptr<void*, decltype(&destroyRecord<void>)>;
-OwnedHandle owned(Handle handle) { return {handle, destroyRecord<void>}; }
 
 ErrorCode describeHandler(MediaRecord& media, ComponentReference component,
                           const HandlerDescription* given) {
@@ -186,27 +184,25 @@ Media newMedia(Track track, FourCharacterCode type, TimeScale scale, Handle refe
 
 /// What one handler leaves to the next.
 struct Inheritance {
-  OwnedHandle reference = owned(nullptr);
+  OwnedHandle reference ;
   FourCharacterCode referenceType = 0;
-  OwnedHandle atoms = owned(nullptr);
+  OwnedHandle atoms ;
   std::uint32_t atomsSize = 0;
 };
 
 ErrorCode takeInheritance(InstanceReference handler, Inheritance& taken) {
-  Handle reference = nullptr;
-  MediaHandlerGetDataRef(handler, 1, &reference, &taken.referenceType, nullptr);
-  taken.reference.reset(reference);
+  MediaHandlerGetDataRef(handler, 1, taken.reference.place(), &taken.referenceType, nullptr);
   AtomWriter writer;
   std::int32_t error = AtomWriterBegin(&writer, false, false);
   if (!error) error = MediaHandlerWriteInformation(handler, &writer);
-  taken.atoms.reset(writer.output);
+  taken.atoms = OwnedHandle(writer.output);
   taken.atomsSize = writer.fill;
   return static_cast<ErrorCode>(error);
 }
 
 ErrorCode giveInheritance(MediaRecord& media, const Inheritance& given) {
-  std::int32_t error = MediaHandlerInitialize(media.handler, media.self, given.reference.get(), given.referenceType);
-  AtomReaderCursor cursor{.buffer = given.atoms.get(), .available = given.atomsSize};
+  std::int32_t error = MediaHandlerInitialize(media.handler, media.self, given.reference, given.referenceType);
+  AtomReaderCursor cursor{.buffer = given.atoms, .available = given.atomsSize};
   if (!error && cursor.buffer) error = MediaHandlerReadInformation(media.handler, &cursor, media.self);
   return static_cast<ErrorCode>(error);
 }

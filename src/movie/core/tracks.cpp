@@ -10,6 +10,7 @@
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"
 #include "movie/display/display.h"
+#include "movie/editing/track_references.h"
 
 namespace lumenfold {
 namespace {
@@ -37,22 +38,16 @@ Track newTrack(MovieRecord& movie, FixedPoint width, FixedPoint height, std::int
   return track;
 }
 
-/// The places that name the id become empty. An entry is {size in bytes, type, ids}.
-void forgetReferencesTo(std::uint32_t id, Handle references) {
-  constexpr std::size_t headWords = 2;
-  const std::span bytes = bytesOf(references);
-  std::span words(reinterpret_cast<std::uint32_t*>(bytes.data()), bytes.size() / sizeof id);
-  while (words.size() >= headWords) {
-    const std::size_t length = words[0] / sizeof id;
-    if (length < headWords || length > words.size()) return;
-    std::ranges::replace(words.subspan(headWords, length - headWords), id, 0u);
-    words = words.subspan(length);
-  }
+/// The places that name the id become empty. That is no change of the track: they led nowhere anyway.
+void forgetReferencesTo(std::uint32_t id, TrackRecord& track) {
+  ReferenceLists lists = referencesOf(track);
+  for (ReferenceList& list : lists) std::ranges::replace(list.ids, id, 0u);
+  std::ranges::copy(packReferences(lists), bytesOf(track.references).begin());
 }
 
 std::int32_t releaseTrack(TrackRecord& track) {
   if (--track.referenceCount > 0) return track.referenceCount;
-  for (const Track other : movieOf(track).tracks) forgetReferencesTo(track.header.id, (*other)->references);
+  for (const Track other : movieOf(track).tracks) forgetReferencesTo(track.header.id, **other);
   freeTrack(track);
   return 0;
 }

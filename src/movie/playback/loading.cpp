@@ -8,31 +8,13 @@
 
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"
+#include "movie/editing/progress.h"
 #include "movie/time/rescaling.h"
 
 namespace lumenfold {
 namespace {
 
 constexpr auto firstOfLoading = static_cast<std::uint32_t>(loadRestartProgress);
-
-/// The total is worked out only when somebody is told of it.
-class Progress {
- public:
-  template <typename Total>
-  Progress(MovieRecord& movie, std::uint16_t operation, Total total) {
-    if (movie.progress.procedure && !movie.progress.operation) {
-      MovieProgressBegin(movie.self, operation, total());
-      movie_ = movie.self;
-    }
-  }
-  ~Progress() {
-    if (movie_) MovieProgressEnd(movie_);
-  }
-  Progress(const Progress&) = delete;
-
- private:
-  Movie movie_ = nullptr;
-};
 
 ErrorCode loadMediaRange(MediaRecord& media, TimeValue time, TimeValue duration, std::uint32_t flags) {
   return tellHandler(media.handler, MediaHandlerLoadRange, time, duration, static_cast<std::int32_t>(flags));
@@ -45,7 +27,7 @@ ErrorCode finishLoading(Media media) {
 ErrorCode loadMedia(MediaRecord& media, TimeValue time, TimeValue duration, std::uint32_t flags) {
   if (time < 0 || time > media.header.duration) return invalidTimeError;
   duration = std::min(duration, media.header.duration - time);
-  const Progress progress(movieOf(media), progressLoadMedia, [&] {
+  const ProgressScope progress(movieOf(media), progressLoadMedia, [&] {
     std::int32_t size = 0;
     tellHandler(media.handler, MediaHandlerGetDataSize, time, duration, &size);
     return size;
@@ -80,7 +62,7 @@ ErrorCode loadTrackRange(TrackRecord& track, TimeValue time, TimeValue duration,
 
 ErrorCode loadTrack(TrackRecord& track, TimeValue time, TimeValue duration, std::uint32_t flags) {
   if (flags & loadAsPartOfMore) return loadTrackRange(track, time, duration, flags | firstOfLoading);
-  const Progress progress(movieOf(track), progressLoadTrack, [&] { return TrackGetDataSizeInRange(track.self, time, duration); });
+  const ProgressScope progress(movieOf(track), progressLoadTrack, [&] { return TrackGetDataSizeInRange(track.self, time, duration); });
   const ErrorCode error = loadTrackRange(track, time, duration, flags | firstOfLoading);
   finishLoading(track.media);
   return error;
@@ -89,7 +71,7 @@ ErrorCode loadTrack(TrackRecord& track, TimeValue time, TimeValue duration, std:
 /// In steps of two seconds, so that the tracks of one file are read side by side.
 ErrorCode loadMovie(MovieRecord& movie, TimeValue time, TimeValue duration, std::uint32_t flags) {
   constexpr std::uint32_t inOneStep = loadStopKeeping | loadRelease | loadAroundStart | loadAroundEnd;
-  const Progress progress(movie, progressLoadMovie, [&] { return MovieGetDataSizeInRange(movie.self, time, duration); });
+  const ProgressScope progress(movie, progressLoadMovie, [&] { return MovieGetDataSizeInRange(movie.self, time, duration); });
   const TimeScale second = movie.header.timeScale;
   const TimeValue step = flags & inOneStep ? duration : endOfSpan(second, second);
   const TimeValue last = std::min(endOfSpan(time, duration), movie.header.duration);

@@ -50,28 +50,30 @@ void leaveSource(TimeLock& lock, const SharedTimeBase& base) {
 }
 
 /// A time base counts in the scale of its source, and so do its slaves.
-void takeScaleOfSource(const SharedTimeBase& base, TimeScale scale, const ScaledTime* zero) {
+void takeScale(const SharedTimeBase& base, TimeScale scale) {
   for (const SharedTimeBase& each : withSlaves(base)) {
     for (std::int64_t* time : {&each->start, &each->stop, &each->time, &each->offset})
       *time = rescale(*time, each->scale, scale);
     each->scale = scale;
   }
-  const std::int64_t at = zero ? rescale(zero->value, zero->scale ? zero->scale : scale, scale) : 0;
-  base->offset = within64Bits(-Integer128{at});
 }
 
 /// Exactly one of clock and master is given. The time stays what it was.
-void changeSource(TimeLock& lock, const SharedTimeBase& base,
-                  const std::shared_ptr<ClockUse>& clock, const SharedTimeBase& master,
-                  const ScaledTime* zero) {
+void changeSource(TimeLock& lock, const SharedTimeBase& base, const std::shared_ptr<ClockUse>& clock,
+                  const SharedTimeBase& master) {
   const ScaledTime time{readTime(lock, base), base->scale, base.get()};
   TimeBaseChange change(lock, base);
   leaveSource(lock, base);
+  const ScaledTime now = master ? ScaledTime{readTime(lock, master), master->scale, nullptr} : clock->reading;
+
+  // All in one hold of the lock: no other thread sees the new source with the old offset.
   base->clock = clock;
   base->master = master;
   if (master) master->slaves.insert(master->slaves.begin(), base);
-  const TimeScale scale = master ? master->scale : clock->reading.scale;
-  takeScaleOfSource(base, scale ? scale : base->scale, zero);
+  if (now.scale) takeScale(base, now.scale);
+  base->source = now.value;
+  anchorAt(*base, base->time);
+
   if (clock) {
     const TimeUnlocked unlocked(lock);
     ClockSetTimeBase(clock->instance, base.get());
@@ -107,7 +109,7 @@ void dispose(TimeLock& lock, const SharedTimeBase& base) {
   liveBases.erase(base.get());
 }
 
-ErrorCode setClock(TimeBase given, ComponentReference chosen, const ScaledTime* zero) {
+ErrorCode setClock(TimeBase given, ComponentReference chosen, const ScaledTime*) {
   TimeLock lock;
   const SharedTimeBase base = findTimeBase(lock, given);
   lock.unlock();
@@ -123,16 +125,16 @@ ErrorCode setClock(TimeBase given, ComponentReference chosen, const ScaledTime* 
   // Its own instance, handed back to it, must not be closed in the change.
   if (base->clock && base->clock->instance == clock->instance)
     clock->shared = std::exchange(base->clock->shared, true);
-  changeSource(lock, base, clock, nullptr, zero);
+  changeSource(lock, base, clock, nullptr);
   return noError;
 }
 
-void setMaster(TimeLock& lock, const SharedTimeBase& base, TimeBase given, const ScaledTime* zero) {
+void setMaster(TimeLock& lock, const SharedTimeBase& base, TimeBase given, const ScaledTime*) {
   const SharedTimeBase master = findTimeBase(lock, given);
   int above = 0;
   for (TimeBase each = master.get(); each; each = each->master.get())
     if (each == base.get() || ++above >= longestChain) return;
-  if (master) changeSource(lock, base, nullptr, master, zero);
+  if (master) changeSource(lock, base, nullptr, master);
 }
 
 TimeBase getMaster(TimeLock&, const SharedTimeBase& base) { return base->master.get(); }

@@ -28,11 +28,6 @@ void readClock(TimeLock& lock, TimeBaseRecord& base) {
   if (!overtaken) clock->reading = now;
 }
 
-void anchorAt(TimeBaseRecord& base, std::int64_t time) {
-  base.offset = within64Bits(Integer128{time} - timesRate(base.source, base.rate));
-  base.time = time;
-}
-
 /// Brings the time of a looping time base into its range.
 void wrapAround(const SharedTimeBase& shared, std::vector<Wrap>& wraps) {
   TimeBaseRecord& base = *shared;
@@ -182,6 +177,11 @@ constexpr Implementation operations[] = {
 const OperationList timeFlowOperations{operations};
 
 }  // namespace
+
+void anchorAt(TimeBaseRecord& base, std::int64_t time) {
+  base.offset = within64Bits(Integer128{time} - timesRate(base.source, base.rate));
+  base.time = time;
+}
 
 std::int32_t refresh(TimeLock& lock, const SharedTimeBase& base, std::int64_t* unheld) {
   readClock(lock, *base);

@@ -121,6 +121,8 @@ TimeBaseRecord& rootOf(TimeBaseRecord& base);
 
 // ---- time_flow.cpp -----------------------------------------------------------------------------
 
+/// Sets the offset so that the source, as it was read last, gives this time.
+void anchorAt(TimeBaseRecord& base, std::int64_t time);
 /// Brings source and time up to date and answers whether the time is held at an end.
 std::int32_t refresh(TimeLock&, const SharedTimeBase& base, std::int64_t* unheld = nullptr);
 std::int64_t readTime(TimeLock&, const SharedTimeBase& base);
