@@ -1,0 +1,111 @@
+#include "platform/user/controls/control.h"
+
+#include "platform/user/messages/queues.h"
+#include "platform/user/windows/frames.h"
+
+namespace lumenfold::platform {
+
+LRESULT Control::answer(const Message& message) {
+  switch (message.number) {
+    case WM_ERASEBKGND:
+      return 1;
+    case WM_PAINT: {
+      // Whoever subclasses a control may have painted it already.
+      const bool isDue = GetUpdateRect(window_, nullptr, false);
+      PAINTSTRUCT painted;
+      const HDC context = BeginPaint(window_, &painted);
+      painting_ = true;
+      if (isDue) paint(context);
+      painting_ = false;
+      EndPaint(window_, &painted);
+      return 0;
+    }
+    case WM_SETFONT:
+      font_ = reinterpret_cast<HFONT>(message.wParam);
+      if (message.lParam) InvalidateRect(window_, nullptr, true);
+      return 0;
+    case WM_GETFONT:
+      return reinterpret_cast<LRESULT>(font_);
+    case WM_SETCURSOR:
+      SetCursor(LoadCursorA(nullptr, IDC_ARROW));
+      return 1;
+    case WM_ENABLE:
+    case WM_SETFOCUS:
+    case WM_KILLFOCUS:
+    case WM_SETTEXT:
+      InvalidateRect(window_, nullptr, true);
+      break;
+  }
+  return DefWindowProcA(window_, message.number, message.wParam, message.lParam);
+}
+
+void Control::removeStyles(std::uint32_t styles) const {
+  SetWindowLongA(window_, GWL_STYLE, style() & ~styles);
+  SetWindowPos(window_, nullptr, 0, 0, 0, 0, keepsItsPlace | SWP_FRAMECHANGED);
+}
+
+std::string Control::title() const {
+  return withWindow(window_, [](WindowObject& w) { return w.title; });
+}
+
+RECT Control::client() const {
+  RECT area{};
+  GetClientRect(window_, &area);
+  return area;
+}
+
+int Control::lineHeight() const {
+  const WindowContext context(GetDC(window_));
+  SelectObject(context, font());
+  TEXTMETRICA metrics{};
+  GetTextMetricsA(context, &metrics);
+  return std::max(metrics.tmHeight, 1);
+}
+
+void Control::fillWithGround(HDC context, const RECT& area) const {
+  const HBRUSH ground = withWindow(
+      window_, [](WindowObject& w) { return topLevelOf(w).itsClass->description.hbrBackground; });
+  FillRect(context, &area, ground ? ground : GetSysColorBrush(COLOR_BTNFACE));
+}
+
+void Control::repaint() const {
+  InvalidateRect(window_, nullptr, false);
+  if (!painting_) UpdateWindow(window_);
+}
+
+void Control::notify(std::uint16_t code) const {
+  SendMessageA(GetParent(window_), WM_COMMAND, MAKELONG(static_cast<std::int32_t>(id()), code),
+               reinterpret_cast<LPARAM>(window_));
+}
+
+POINT followMouse(HWND window, POINT start, const std::function<void(POINT, bool)>& follow) {
+  constexpr std::uintptr_t repeatTimer = 0xFFFE;
+  constexpr std::uint32_t firstPause = 400, laterPause = 50;
+  const InputGrab grab(window);
+  SetTimer(window, repeatTimer, firstPause, nullptr);
+  POINT mouse = start;
+  while (const std::optional<MSG> message = grab.next()) {
+    if (message->message == WM_TIMER && message->hwnd == window && message->wParam == repeatTimer) {
+      SetTimer(window, repeatTimer, laterPause, nullptr);
+      follow(mouse, true);
+    } else if (!grab.dispatchUnlessInput(*message)) {
+      if (message->message != WM_MOUSEMOVE && message->message != WM_LBUTTONUP) continue;
+      follow(mouse = message->pt, false);
+      if (message->message == WM_LBUTTONUP) break;
+    }
+  }
+  KillTimer(window, repeatTimer);
+  return mouse;
+}
+
+POINT onScreen(HWND window, POINT point) {
+  ClientToScreen(window, &point);
+  return point;
+}
+
+POINT inClient(HWND window, POINT point) {
+  ScreenToClient(window, &point);
+  return point;
+}
+
+}  // namespace lumenfold::platform

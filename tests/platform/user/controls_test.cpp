@@ -1,0 +1,150 @@
+#include <gtest/gtest.h>
+#include <lumenfold/platform/controls.h>
+#include <lumenfold/platform/gdi.h>
+
+#include "support/desktop_user.h"
+
+using namespace lumenfold::platform;
+
+namespace {
+
+using Notes = std::vector<int>;
+Notes notes;  // notifications, and scroll codes with their position times 100
+
+LRESULT parentProcedure(HWND window, std::uint32_t message, WPARAM wParam, LPARAM lParam) {
+  if (message == WM_COMMAND) notes.push_back(HIWORD(wParam));
+  if (message == WM_HSCROLL || message == WM_VSCROLL) notes.push_back(LOWORD(wParam) + 100 * HIWORD(wParam));
+  return DefWindowProcA(window, message, wParam, lParam);
+}
+
+/// A window whose client area begins at the screen's corner.
+class Controls : public testing::Test {
+ protected:
+  Controls() {
+    const WNDCLASSA description{.lpfnWndProc = parentProcedure, .hbrBackground = systemColorBrush(COLOR_BTNFACE),
+                                .lpszClassName = "Parent"};
+    RegisterClassA(&description);
+    parent = CreateWindowExA(0, "Parent", "", WS_POPUP | WS_VISIBLE, 0, 0, 400, 300, nullptr, nullptr, nullptr, nullptr);
+  }
+  ~Controls() override { DestroyWindow(parent); }
+
+  HWND add(const char* kind, const char* title, std::uint32_t style, RECT place) const {
+    return CreateWindowExA(0, kind, title, WS_CHILD | WS_VISIBLE | style, place.left, place.top,
+                           place.right - place.left, place.bottom - place.top, parent, nullptr, nullptr, nullptr);
+  }
+  static void fill(HWND control, std::uint32_t message, int rows) {
+    for (int row = 0; row < rows; ++row)
+      SendMessageA(control, message, 0, reinterpret_cast<LPARAM>(("Row " + std::to_string(row)).c_str()));
+  }
+  static LRESULT ask(HWND control, std::uint32_t message) { return SendMessageA(control, message, 0, 0); }
+  static std::string textOf(HWND control) {
+    char text[200];
+    return {text, static_cast<std::size_t>(GetWindowTextA(control, text, sizeof text))};
+  }
+  Notes work() {
+    notes.clear();
+    user.finish();
+    return notes;
+  }
+
+  lumenfold::DesktopUser user;
+  HWND parent;
+};
+
+TEST_F(Controls, ButtonsAreClickedWhereTheMouseGoesUpOnThem) {
+  add("BUTTON", "Group", BS_GROUPBOX, {0, 0, 200, 100});
+  const HWND box = add("BUTTON", "Check", BS_CHECKBOX, {10, 20, 100, 40});
+  user.click({20, 30}).key(VK_SPACE).drag({20, 30}, {150, 30}).click({150, 80});
+  EXPECT_EQ(work(), (Notes{BN_CLICKED, BN_CLICKED}));
+  EXPECT_EQ(ask(box, BM_GETCHECK), 0);
+  const auto unchecked = desktop::picture().pixels;
+  SendMessageA(box, BM_SETCHECK, 1, 0);
+  EXPECT_NE(desktop::picture().pixels, unchecked);
+  EnableWindow(box, false);
+  user.click({20, 30});
+  EXPECT_EQ(work(), Notes{});
+}
+
+TEST_F(Controls, TextIsTypedSelectedAndScrolled) {
+  const HWND line = add("EDIT", "two", ES_AUTOHSCROLL, {0, 0, 60, 20});
+  user.click({55, 10}).type(" three four five").key(VK_HOME).type("one ").key(VK_RIGHT, {VK_SHIFT}).type("T");
+  user.key(VK_DELETE).key(VK_END).key(VK_BACK).key(VK_RETURN);
+  const Notes told = work();
+  EXPECT_EQ(textOf(line), "one To three four fiv");
+  EXPECT_EQ(told.front(), EN_SETFOCUS);
+  EXPECT_EQ(told.back(), EN_CHANGE);
+  user.doubleClick({52, 10}).type("5");
+  work();
+  EXPECT_EQ(textOf(line), "one To three four 5") << "the end had scrolled into view";
+
+  const HWND lines = add("EDIT", "aaaa bbbb cccc", ES_MULTILINE, {0, 30, 45, 100});
+  user.drag({1, 36}, {1, 52}).type("x ").key(VK_DOWN).key(VK_END).key(VK_RETURN).type("d");
+  work();
+  EXPECT_EQ(textOf(lines), "x bbbb cccc\rd");
+}
+
+TEST_F(Controls, ScrollBarsAndArrowsOnlyTell) {
+  const HWND bar = add("SCROLLBAR", "", SBS_HORZ | SBS_TOPALIGN, {0, 0, 148, 40});
+  SetScrollRange(bar, SB_CTL, 0, 50, false);
+  SetScrollPos(bar, SB_CTL, 25, true);
+  user.click({5, 8}).click({30, 8}).click({120, 8}).click({120, 30}).drag({74, 8}, {300, 8});
+  EXPECT_EQ(work(), (Notes{SB_LINEUP, SB_ENDSCROLL, SB_PAGEUP, SB_ENDSCROLL, SB_PAGEDOWN, SB_ENDSCROLL,
+                           5000 + SB_THUMBTRACK, 5000 + SB_THUMBPOSITION, SB_ENDSCROLL}));
+  EXPECT_EQ(SetScrollPos(bar, SB_CTL, 99, true), 25);
+  EXPECT_EQ(GetScrollPos(bar, SB_CTL), 50);
+  user.press({140, 8}).wait(1000).release();
+  EXPECT_GT(work().size(), 10u) << "a held arrow repeats";
+
+  const HWND arrows = CreateUpDownControl(WS_CHILD | WS_VISIBLE, 0, 50, 16, 24, parent, 1, nullptr, nullptr, 3, 1, 2);
+  user.click({8, 68}).click({8, 68}).click({8, 54});
+  EXPECT_EQ(work(), (Notes{304, 308, 304, 308, 204, 208}));
+  EXPECT_EQ(ask(arrows, UDM_GETPOS), 2);
+}
+
+TEST_F(Controls, ListsSelectInThreeWaysAndScroll) {
+  const auto selected = [](HWND list) {
+    Notes rows;
+    for (int row = 0; row < ask(list, LB_GETCOUNT); ++row)
+      if (SendMessageA(list, LB_GETSEL, row, 0)) rows.push_back(row);
+    return rows;
+  };
+  const std::pair<std::uint32_t, Notes> cases[] = {{0, {0}}, {LBS_EXTENDEDSEL, {0, 2, 3, 4}}, {LBS_MULTIPLESEL, {0, 2, 4}}};
+  for (const auto& [style, wanted] : cases) {
+    const HWND list = add("LISTBOX", "", WS_VSCROLL | LBS_NOTIFY | style, {0, 0, 116, 120});
+    fill(list, LB_ADDSTRING, 30);
+    const auto middleOf = [list](int row) {
+      RECT area;
+      SendMessageA(list, LB_GETITEMRECT, row, reinterpret_cast<LPARAM>(&area));
+      return POINT{20, area.top + 5};
+    };
+    user.click(middleOf(2)).hold(VK_SHIFT).click(middleOf(4)).letGo(VK_SHIFT);
+    user.hold(VK_CONTROL).click(middleOf(0)).letGo(VK_CONTROL);
+    EXPECT_EQ(work(), Notes(3, LBN_SELCHANGE));
+    EXPECT_EQ(selected(list), wanted);
+    user.click({108, 115}).click({108, 115}).doubleClick(middleOf(0));
+    EXPECT_EQ(work(), (Notes{LBN_SELCHANGE, LBN_DBLCLK}));
+    EXPECT_EQ(ask(list, LB_GETCURSEL), 2);
+    user.key(VK_END).key(VK_UP);
+    work();
+    EXPECT_EQ(ask(list, LB_GETCURSEL), 28);
+    EXPECT_GT(ask(list, LB_GETTOPINDEX), 20);
+    DestroyWindow(list);
+  }
+}
+
+TEST_F(Controls, AComboBoxDropsItsListOverOtherWindows) {
+  const HWND combo = add("COMBOBOX", "", CBS_DROPDOWNLIST | WS_BORDER | WS_VSCROLL, {10, 270, 110, 400});
+  fill(combo, CB_ADDSTRING, 20);
+  user.click({50, 280}).click({50, 293 + 2 * 16 + 8});
+  EXPECT_EQ(work(), (Notes{CBN_DROPDOWN, CBN_SELENDOK, CBN_SELCHANGE, CBN_CLOSEUP}));
+  EXPECT_EQ(ask(combo, CB_GETCURSEL), 2);
+  const auto closed = desktop::picture().pixels;
+  user.click({50, 280}).key(VK_DOWN).key(VK_ESCAPE).click({50, 280}).click({300, 20});
+  work();
+  EXPECT_EQ(desktop::picture().pixels, closed);
+  user.key(VK_DOWN).key(VK_SPACE).key(VK_END).key(VK_RETURN);
+  work();
+  EXPECT_EQ(ask(combo, CB_GETCURSEL), 19);
+}
+
+}  // namespace
