@@ -116,7 +116,7 @@ TEST_F(Menus, BecomeANativeBar) {
       data 'MBAR' 1 { shorts 9  128 130 129 })");
   MenuInsertIntoBar(make(1, "\x14", "About"), 0);
   MenuInstallBarList(MenuGetBarResource(1));
-  for (const int id : {128, 129}) keep(MenuFindById(id));
+  for (const int id : {128, 129}) DetachResourceHandle(asHandle(keep(MenuFindById(id))));
   const MenuHandle edit = make(2, "Fit", "Cut/X;Copy/C;(-;Paste/V;Clear/\b;R&D");
   MenuInsertIntoBar(edit, 2);
   MenuDisableItem(edit, 0);

@@ -1,0 +1,201 @@
+// The window system by itself: messages, input, children and frames.
+
+#include <gtest/gtest.h>
+#include <lumenfold/platform/menus.h>
+
+#include "support/desktop_user.h"
+#include "support/native_windows.h"
+
+using namespace lumenfold::platform;
+using lumenfold::DesktopUser;
+using lumenfold::dispatchMessages;
+
+namespace {
+
+std::vector<MSG> heard;
+
+/// A window's user data, unless 0, is its answer to WM_NCHITTEST.
+LRESULT listen(HWND window, std::uint32_t message, WPARAM wParam, LPARAM lParam) {
+  heard.push_back({window, message, wParam, lParam});
+  const LRESULT part = GetWindowLongA(window, GWL_USERDATA);
+  if (message == WM_MEASUREITEM) reinterpret_cast<MEASUREITEMSTRUCT*>(lParam)->itemWidth = 30;
+  return message == WM_NCHITTEST && part ? part : DefWindowProcA(window, message, wParam, lParam);
+}
+
+template <char Key>
+LRESULT takeKey(std::int32_t code, WPARAM wParam, LPARAM lParam) {
+  return wParam == Key ? 1 : CallNextHookEx(nullptr, code, wParam, lParam);
+}
+
+template <typename Field>
+std::vector<Field> takeHeard(Field MSG::*field, std::initializer_list<std::uint32_t> messages) {
+  std::vector<Field> found;
+  for (const MSG& each : std::exchange(heard, {}))
+    if (std::ranges::count(messages, each.message)) found.push_back(each.*field);
+  return found;
+}
+
+class NativeWindows : public testing::Test {
+ protected:
+  NativeWindows() {
+    dispatchMessages();
+    heard.clear();
+  }
+  ~NativeWindows() override { DestroyWindow(top); }
+
+  static HWND open(std::uint32_t style, const RECT& place, HWND parent = nullptr,
+                   std::uint32_t extended = 0) {
+    const HWND window = CreateWindowExA(
+        extended, paperClass(), "Test", style | WS_VISIBLE, place.left, place.top,
+        place.right - place.left, place.bottom - place.top, parent, nullptr, nullptr, nullptr);
+    SetWindowLongA(window, GWL_WNDPROC, reinterpret_cast<std::intptr_t>(listen));
+    return window;
+  }
+
+  DesktopUser user;
+  const HWND top = open(WS_OVERLAPPEDWINDOW, {96, 77, 396, 277});  // its client area: from 100, 100
+};
+
+using Windows = std::vector<HWND>;
+using Numbers = std::vector<std::uint32_t>;
+
+}  // namespace
+
+TEST_F(NativeWindows, GetPostedMessagesThenInputThenPaintThenTimers) {
+  SetTimer(top, 5, 20, nullptr);
+  putClockForward(1000);
+  InvalidateRect(top, nullptr, false);
+  desktop::typeText("?");
+  for (int i = 0; i < 1000; ++i) PostMessageA(top, tickMessage, 0, 0);
+  PostMessageA(top, WM_USER, 0, 0);
+  MSG message;
+  EXPECT_FALSE(PeekMessageA(&message, top, WM_LBUTTONDOWN, WM_LBUTTONUP, PM_REMOVE));
+  ASSERT_TRUE(PeekMessageA(&message, top, WM_KEYUP, WM_KEYUP, PM_NOREMOVE));
+  dispatchMessages();
+  EXPECT_EQ(
+      takeHeard(&MSG::message, {tickMessage, WM_USER, WM_KEYDOWN, WM_CHAR, WM_PAINT, WM_TIMER}),
+      (Numbers{tickMessage, WM_USER, WM_KEYDOWN, WM_KEYDOWN, WM_CHAR, WM_PAINT, WM_TIMER}));
+
+  PostMessageA(top, WM_USER, 0, 0);
+  DestroyWindow(top);
+  EXPECT_FALSE(PeekMessageA(&message, nullptr, WM_USER, WM_USER, PM_REMOVE));
+}
+
+TEST_F(NativeWindows, GetTheCharactersTypedUnlessAHookTakesThem) {
+  const HHOOK first = SetWindowsHookExA(WH_KEYBOARD, takeKey<'X'>, nullptr, 0);
+  const HHOOK second = SetWindowsHookExA(WH_KEYBOARD, takeKey<'Y'>, nullptr, 0);
+  desktop::typeText("xAy, \xE9!");
+  dispatchMessages();
+  EXPECT_TRUE(UnhookWindowsHookEx(first) && UnhookWindowsHookEx(second));
+  desktop::typeText("x");
+  dispatchMessages();
+  EXPECT_EQ(takeHeard(&MSG::wParam, {WM_CHAR}),
+            (std::vector<WPARAM>{'A', ',', ' ', 0xE9, '!', 'x'}));
+}
+
+TEST_F(NativeWindows, GetTheClicksThatAreTheirs) {
+  const HWND group = open(WS_CHILD, {0, 0, 200, 100}, top),
+             inner = open(WS_CHILD, {20, 20, 60, 60}, top);
+  SetWindowLongA(group, GWL_USERDATA, HTTRANSPARENT);
+  const auto clicked = [&](POINT point) {
+    user.click(point);
+    user.finish();
+    return takeHeard(&MSG::hwnd, {WM_LBUTTONDOWN});
+  };
+  EXPECT_EQ(clicked({130, 130}), Windows{inner});
+  EXPECT_EQ(clicked({110, 110}), Windows{top});
+  SetCapture(inner);
+  EXPECT_EQ(clicked({700, 500}), Windows{inner});
+  SetFocus(inner);
+  EnableWindow(inner, false);
+  EXPECT_EQ(std::pair(GetFocus(), GetCapture()), std::pair(top, HWND{}));
+  EXPECT_EQ(clicked({130, 130}), Windows{top});
+
+  EnableWindow(top, false);
+  user.key('A').click({130, 130});
+  user.finish();
+  EXPECT_EQ(takeHeard(&MSG::hwnd, {WM_LBUTTONDOWN, WM_KEYDOWN}), Windows{});
+  EnableWindow(top, true);
+  user.doubleClick({110, 110}).click({110, 110});
+  user.finish();
+  EXPECT_EQ(takeHeard(&MSG::message, {WM_LBUTTONDOWN, WM_LBUTTONDBLCLK}),
+            (Numbers{WM_LBUTTONDOWN, WM_LBUTTONDBLCLK, WM_LBUTTONDOWN}));
+}
+
+TEST_F(NativeWindows, ChildrenArePaintedAfterTheirParentsWithTheirFrames) {
+  const HWND glass = open(WS_CHILD, {0, 0, 200, 100}, top, WS_EX_TRANSPARENT);
+  const HWND field = open(WS_CHILD | WS_VSCROLL, {210, 20, 280, 60}, top, WS_EX_CLIENTEDGE);
+  const HWND plain = open(WS_CHILD, {20, 20, 60, 60}, top);
+  RECT client{};
+  GetClientRect(field, &client);
+  EXPECT_EQ(client, (RECT{0, 0, 70 - 4 - 16, 40 - 4}));
+  dispatchMessages();
+  const std::uint32_t edge = desktop::picture().at(310, 120);
+  EXPECT_NE(edge, 0xFFFFFFu);
+  heard.clear();
+  InvalidateRect(top, nullptr, true);
+  dispatchMessages();
+  EXPECT_EQ(takeHeard(&MSG::hwnd, {WM_PAINT}), (Windows{top, field, plain, glass}));
+  EXPECT_EQ(desktop::picture().at(310, 120), edge);
+
+  DestroyWindow(plain);
+  RECT stale{};
+  GetUpdateRect(top, &stale, false);
+  EXPECT_EQ(stale, (RECT{20, 20, 60, 60}));
+  EXPECT_EQ(takeHeard(&MSG::hwnd, {WM_PARENTNOTIFY, WM_DESTROY}), (Windows{top, plain}));
+}
+
+TEST_F(NativeWindows, OwnedWindowsStayAboveAndHandActivationBack) {
+  const HWND other = open(WS_POPUP, {0, 0, 50, 50}),
+             owned = open(WS_POPUP, {150, 150, 200, 200}, top);
+  SetActiveWindow(other);
+  dispatchMessages();
+  SetActiveWindow(top);
+  EXPECT_EQ(GetWindow(top, GW_HWNDFIRST), owned);
+  EXPECT_FALSE(GetUpdateRect(owned, nullptr, false));
+  SetActiveWindow(other);
+  SetActiveWindow(owned);
+  ShowWindow(owned, SW_HIDE);
+  EXPECT_EQ(std::pair(GetActiveWindow(), GetFocus()), std::pair(top, top));
+  EXPECT_FALSE(UnregisterClassA("PAPER", nullptr));
+  DestroyWindow(top);
+  EXPECT_FALSE(IsWindow(owned));
+  EXPECT_EQ(GetActiveWindow(), other);
+  DestroyWindow(other);
+  EXPECT_TRUE(UnregisterClassA("PAPER", nullptr));
+}
+
+TEST_F(NativeWindows, ObeyTheBoxesOfTheirCaptions) {
+  const auto frameAfterClick = [&](int fromRight) {
+    RECT frame{};
+    GetWindowRect(top, &frame);
+    user.click({frame.right - fromRight, frame.top + 12});
+    user.finish();
+    return GetWindowRect(top, &frame) ? frame : RECT{};
+  };
+  const RECT normal{96, 77, 396, 277};
+  EXPECT_EQ(frameAfterClick(32), (RECT{0, 0, 1024, 768}));
+  EXPECT_EQ(frameAfterClick(32), normal);
+  EXPECT_EQ(frameAfterClick(51), (RECT{96, 77, 396, 104}));
+  EXPECT_EQ(frameAfterClick(51), normal);
+  EXPECT_EQ(frameAfterClick(12), RECT{});
+}
+
+TEST_F(NativeWindows, FollowMenusWithinMenusAndLetTheOwnerDraw) {
+  const HMENU bar = CreateMenu(), outer = CreatePopupMenu(), inner = CreatePopupMenu();
+  for (std::uintptr_t id = 1; id <= 60; ++id) AppendMenuA(inner, MF_STRING, id, "Item");
+  AppendMenuA(outer, MF_POPUP, reinterpret_cast<std::uintptr_t>(inner), "&More");
+  AppendMenuA(bar, MF_OWNERDRAW, 99, nullptr);
+  AppendMenuA(bar, MF_POPUP, reinterpret_cast<std::uintptr_t>(outer), "&View");
+  SetMenu(top, bar);
+  EXPECT_EQ(takeHeard(&MSG::message, {WM_MEASUREITEM, WM_DRAWITEM}),
+            (Numbers{WM_MEASUREITEM, WM_DRAWITEM}));
+  RECT innermost{};
+  user.click({140, 110}).key('V', {VK_MENU}).key(VK_RIGHT).key(VK_UP);
+  user.then([&] { GetWindowRect(GetWindow(top, GW_HWNDFIRST), &innermost); }).key(VK_RETURN);
+  user.finish();
+  EXPECT_EQ(takeHeard(&MSG::wParam, {WM_COMMAND}), (std::vector<WPARAM>{99, 60}));
+  EXPECT_TRUE(innermost.top >= 0 && innermost.bottom <= 768 && innermost.bottom > 700);
+  DestroyWindow(top);
+  EXPECT_FALSE(IsMenu(inner));
+}
