@@ -42,6 +42,7 @@
 #include <lumenfold/image_sequences.h>
 #include <lumenfold/image_transcoders.h>
 #include <lumenfold/image_types.h>
+#include <lumenfold/progress_dialog.h>
 #include <lumenfold/run_length_codec.h>
 #include <lumenfold/still_images.h>
 // Sound

@@ -1,0 +1,37 @@
+// How an image lies in its intermediate buffer.
+#pragma once
+
+#include <cstdint>
+
+namespace lumenfold {
+
+/// From the image's pixels to the buffer's, along one axis.
+struct BufferScale {
+  int to = 1, from = 1;
+
+  /// Halves are cut off, as codecs that halve an image do.
+  int operator()(int pixels) const {
+    return static_cast<int>((std::int64_t{pixels} * to + (from - 1) / 2) / from);
+  }
+  int roundedUp(int pixels) const {
+    return static_cast<int>((std::int64_t{pixels} * to + from - 1) / from);
+  }
+  friend bool operator==(const BufferScale&, const BufferScale&) = default;
+};
+
+struct BufferLayout {
+  enum Kind : std::uint8_t {
+    sameSize,     // whole rows of the image; the only kind that may hold one band at a time
+    scaled,       // whole rows, at the size of the destination or one that the codec has chosen
+    transformed,  // the destination rectangle, turned or mirrored by the codec
+  };
+
+  Kind kind = sameSize;
+  BufferScale horizontal, vertical;
+  int firstLine = 0, endLine = 0;  // of the image
+  int width = 0, height = 0;       // for all those lines
+  int minimumHeight = 1, heightStep = 0;
+  bool codecBlends = false;  // into a copy of the destination, which is then copied back
+};
+
+}  // namespace lumenfold

@@ -1,0 +1,168 @@
+// What kind of buffer a frame goes through, and where its bands lie.
+
+#include "drawing/geometry/mapping.h"
+#include "frame/matrix.h"
+#include "imagecompression/frames/frame.h"
+#include "imagecompression/frames/intermediate_buffers.h"
+
+namespace lumenfold {
+namespace {
+
+/// Whole rows, from where the codec can begin down to the end of what is wanted.
+BufferLayout sameSizeLayout(const Sequence& sequence) {
+  const CodecCapabilities& codec = sequence.answer.capabilities;
+  const int height = (*sequence.description)->height + codec.extendHeight;
+  const int bandMinimum = std::max<int>(codec.bandMinimum, 1);
+  BufferLayout layout;
+  layout.firstLine = sequence.sourceRect.top / bandMinimum * bandMinimum;
+  layout.endLine = sequence.sourceRect.bottom + codec.extendHeight;
+  layout.width = (*sequence.description)->width + codec.extendWidth;
+  layout.minimumHeight = std::min(bandMinimum, height);
+  layout.height = std::max(layout.endLine - layout.firstLine, layout.minimumHeight);
+  layout.heightStep = codec.bandIncrement;
+  return layout;
+}
+
+/// It is of use only when it holds all lines at once.
+BufferLayout scaledLayout(BufferLayout layout, BufferScale horizontal, BufferScale vertical) {
+  layout.kind = BufferLayout::scaled;
+  layout.horizontal = horizontal;
+  layout.vertical = vertical;
+  layout.width = horizontal.roundedUp(layout.width);
+  layout.height = vertical.roundedUp(layout.height);
+  layout.minimumHeight = vertical.roundedUp(layout.minimumHeight);
+  if (layout.heightStep > 0) layout.heightStep = vertical.roundedUp(layout.heightStep);
+  return layout;
+}
+
+BufferLayout wholeImageLayout(const Sequence& sequence, BufferLayout::Kind kind, int width,
+                              int height) {
+  const ImageDescription& image = **sequence.description;
+  return {.kind = kind,
+          .horizontal = {width, image.width},
+          .vertical = {height, image.height},
+          .endLine = image.height,
+          .width = width,
+          .height = height,
+          .minimumHeight = height};
+}
+
+/// The layout for a codec that does more than decode, when it can.
+std::optional<BufferLayout> ambitiousLayout(const Frame& frame) {
+  const Sequence& sequence = frame.sequence;
+  const PreflightAnswer& answer = sequence.answer;
+  const Rectangle &from = sequence.sourceRect, &to = sequence.destinationRect;
+  if (answer.can(codecCan::chooseBufferSize) && answer.bufferWidth > 0 && answer.bufferHeight > 0)
+    return wholeImageLayout(sequence, BufferLayout::scaled, answer.bufferWidth,
+                            answer.bufferHeight);
+  if (frame.isComplex()) {
+    const bool able =
+        answer.can(codecCan::transform) &&
+        (from == imageRectOf(sequence.description) || answer.can(codecCan::decodePart));
+    if (!able) return std::nullopt;
+    return wholeImageLayout(sequence, BufferLayout::transformed, widthOf(to), heightOf(to));
+  }
+  const std::uint8_t code = frame.scaleCode();
+  if (code == scaleCodeSame || !answer.can(codecCan::scale) || frame.matte) return std::nullopt;
+  const BufferLayout plain = sameSizeLayout(sequence);
+  if (code == scaleCodeHalf) return scaledLayout(plain, {1, 2}, {1, 2});
+  return scaledLayout(plain, {widthOf(to), widthOf(from)}, {heightOf(to), heightOf(from)});
+}
+
+/// Whether the buffer's pixels still have to be turned or mirrored.
+bool leavesTransform(const Frame& frame, const BufferLayout& layout) {
+  return frame.isComplex() && layout.kind != BufferLayout::transformed;
+}
+
+bool codecBlends(const Frame& frame, const BufferLayout& layout) {
+  const Sequence& sequence = frame.sequence;
+  const bool wanted =
+      sequence.answer.can(codecCan::wantTransferMode) ||
+      (sequence.answer.can(codecCan::transferModes) && !isCopyMode(sequence.transferMode));
+  return wanted && !leavesTransform(frame, layout) && !sequence.detour.procedure;
+}
+
+std::uint32_t chainOptions(const Frame& frame, const BufferLayout& layout) {
+  const Sequence& sequence = frame.sequence;
+  if (leavesTransform(frame, layout) || isAlphaMode(modeBehindBuffer(sequence, layout)))
+    return mustChainBuffer;
+  return !frame.matte && !sequence.detour.isTaken() ? mayChainBuffer : 0;
+}
+
+void dressNewBuffer(Frame& frame) {
+  const ImageDescription& image = **frame.sequence.description;
+  PixelMap& map = **frame.sequence.buffer.world->color.map;
+  map.horizontalResolution = image.horizontalResolution;
+  map.verticalResolution = image.verticalResolution;
+  if (map.pixelSize == 32 && image.depth == 32) map.componentCount = 4;
+  frame.outFlags |= frameOutFlag::newBuffer;
+}
+
+ErrorCode prepareBuffer(Frame& frame, BufferLayout layout) {
+  constexpr std::uint32_t worldFlags = 8;
+  Sequence& sequence = frame.sequence;
+  layout.codecBlends = codecBlends(frame, layout);
+  const Band whole = bandOf(frame, layout, layout.firstLine, layout.endLine);
+  bool made = false;
+  if (const ErrorCode error = prepareIntermediateBuffer(
+          sequence,
+          {frame.destination.map(), chainOptions(frame, layout), layout.width, layout.height,
+           layout.minimumHeight, layout.heightStep, sequence.answer.formats, sequence.device,
+           worldFlags, sequence.generousBuffers, &whole.inBuffer, &whole.matrix,
+           modeBehindBuffer(sequence, layout), frame.clip},
+          made))
+    return error;
+  if (layout.kind != BufferLayout::sameSize &&
+      heightOf(sequence.buffer.world->portRect) < layout.height)
+    return memoryFullError;
+  sequence.buffer.layout = layout;
+  if (made) dressNewBuffer(frame);
+  return noError;
+}
+
+}  // namespace
+
+ErrorCode planBuffer(Frame& frame) {
+  const IntermediateBuffer& buffer = frame.sequence.buffer;
+  if (buffer.world && !buffer.stale) return noError;
+  if (const auto layout = ambitiousLayout(frame)) {
+    const ErrorCode error = prepareBuffer(frame, *layout);
+    if (error == noError || error == codecRestartError) return error;
+  }
+  return prepareBuffer(frame, sameSizeLayout(frame.sequence));
+}
+
+Band bandOf(const Frame& frame, const BufferLayout& layout, int startLine, int stopLine) {
+  const Sequence& sequence = frame.sequence;
+  Band band{startLine, stopLine, {}, {}, identityMatrix};
+  if (layout.kind == BufferLayout::transformed) {
+    band.destination = sequence.destinationRect;
+    band.inBuffer = movedToOrigin(band.destination);
+    SetMatrixRectToRect(&band.matrix, &band.inBuffer, &band.destination);
+    return band;
+  }
+  Rectangle wanted = sequence.sourceRect;
+  wanted.top = static_cast<std::int16_t>(std::clamp<int>(startLine, wanted.top, wanted.bottom));
+  wanted.bottom = static_cast<std::int16_t>(std::clamp<int>(stopLine, wanted.top, wanted.bottom));
+  const auto column = [&](int h) { return static_cast<std::int16_t>(layout.horizontal(h)); };
+  const auto row = [&](int v) { return static_cast<std::int16_t>(layout.vertical(v - startLine)); };
+  band.inBuffer = {row(wanted.top), column(wanted.left), row(wanted.bottom), column(wanted.right)};
+  if (isEmpty(band.inBuffer)) return band;
+  if (frame.isComplex()) {
+    SetMatrixRectToRect(&band.matrix, &band.inBuffer, &wanted);
+    MultiplyMatrices(&sequence.matrix, &band.matrix);
+    band.destination = wanted;
+    MapShortRect(&sequence.matrix, &band.destination, nullptr);
+  } else {
+    band.destination = mapRectangle(wanted, sequence.sourceRect, sequence.destinationRect);
+    SetMatrixRectToRect(&band.matrix, &band.inBuffer, &band.destination);
+  }
+  return band;
+}
+
+std::int16_t modeBehindBuffer(const Sequence& sequence, const BufferLayout& layout) {
+  const bool blended = layout.codecBlends && !isCopyMode(sequence.transferMode);
+  return blended ? std::int16_t{ditherCopy} : sequence.transferMode;
+}
+
+}  // namespace lumenfold

@@ -1,0 +1,347 @@
+// The codec decodes into the buffer, band by band, and a chained sequence or a plain transfer takes
+// each band to the destination.
+
+#include <lumenfold/display.h>
+
+#include "drawing/colors/colors.h"
+#include "drawing/geometry/mapping.h"
+#include "drawing/ports/ports.h"
+#include "frame/matrix.h"
+#include "imagecompression/frames/frame.h"
+#include "imagecompression/frames/intermediate_buffers.h"
+#include "imagecompression/manager.h"
+#include "imagecompression/registry/codec_choice.h"
+#include "imagecompression/sequences/reports.h"
+#include "imagecompression/sequences/screen_access.h"
+
+namespace lumenfold {
+namespace {
+
+using namespace codecCondition;
+
+/// The codec's parameters with the buffer as their destination.
+class BufferParams {
+ public:
+  explicit BufferParams(Frame& frame) : params(destinationParams(frame)) {
+    const Sequence& sequence = frame.sequence;
+    const BufferLayout& layout = sequence.buffer.layout;
+    params.port = sequence.buffer.world;
+    params.destinationPixMap = LockedPixels(mapOf(*params.port)).forCodec();
+    params.maskPixMap = nullptr;
+    params.matrix = &matrix_;
+    if (!layout.codecBlends) params.transferMode &= ditherCopy;
+    if (frame.isScheduled()) params.completionProc = {};  // the chained codec has it
+    if (layout.kind == BufferLayout::transformed) {
+      const Rectangle& to = sequence.destinationRect;
+      matrix_ = sequence.matrix;
+      offsetMatrix(&matrix_, -std::max(toFixed(to.left), -INT32_MAX),
+                   -std::max(toFixed(to.top), -INT32_MAX));
+      params.destinationRect = movedToOrigin(to);
+    } else {
+      const Rectangle image = params.sourceRect = imageRectOf(sequence.description);
+      params.destinationRect =
+          rectOfSize(layout.horizontal(image.right), layout.vertical(image.bottom));
+      SetMatrixRectToRect(&matrix_, &image, &params.destinationRect);
+      params.scaleCode = scaleCodeOf(image, params.destinationRect);
+    }
+    params.matrixClass = static_cast<std::uint8_t>(classifyMatrix(&matrix_));
+  }
+  BufferParams(const BufferParams&) = delete;
+
+  CodecDecompressParams params;
+
+ private:
+  TransformMatrix matrix_ = identityMatrix;
+};
+
+/// The buffer is the current port, and has the destination's procedures, while the codec runs.
+class BufferScope {
+ public:
+  explicit BufferScope(const Sequence& sequence) : world_(*sequence.buffer.world) {
+    SetCurrentPortAndDevice(&world_, nullptr);
+    world_.procedures = sequence.port->procedures;
+  }
+  ~BufferScope() { world_.procedures = nullptr; }
+  BufferScope(const BufferScope&) = delete;
+
+ private:
+  CurrentPortScope restore_;
+  DrawingPort& world_;
+};
+
+int linesPerBand(const IntermediateBuffer& buffer) {
+  const int lines = buffer.layout.endLine - buffer.layout.firstLine;
+  const bool mayBeShort = buffer.layout.kind == BufferLayout::sameSize;
+  return mayBeShort ? std::min(lines, heightOf(buffer.world->portRect)) : lines;
+}
+
+bool isBanded(const IntermediateBuffer& buffer) {
+  return linesPerBand(buffer) < buffer.layout.endLine - buffer.layout.firstLine;
+}
+
+// ---- Into the buffer ---------------------------------------------------------------------------
+
+ErrorCode preflightBuffer(Frame& frame, CodecDecompressParams& params) {
+  Sequence& sequence = frame.sequence;
+  if (sequence.buffer.preflighted) return noError;
+  if ((frame.outFlags & frameOutFlag::newBuffer) || !sequence.drewFrame)
+    params.conditionFlags |= allChanged | newBuffer;
+  CodecDecompressParams question = params;
+  sequence.capabilities = {};
+  const BufferScope scope(sequence);
+  const ErrorCode error = errorOf(CodecPreflightDecompress(frame.codec->instance, &question));
+  sequence.buffer.preflighted = error == noError;
+  return error;
+}
+
+void offerMaskBits(Frame& frame, CodecDecompressParams& params) {
+  Sequence& sequence = frame.sequence;
+  const IntermediateBuffer& buffer = sequence.buffer;
+  if (!sequence.answer.can(codecCan::markChangedPixels) || frame.isScheduled() ||
+      buffer.layout.kind != BufferLayout::sameSize || buffer.layout.firstLine != 0 ||
+      isBanded(buffer) || sequence.spansDevices)
+    return;
+  sequence.maskBitsShowClip = false;
+  if (!paintMaskBand(sequence.maskBits, nullptr, imageRectOf(sequence.description))) return;
+  params.maskBits = &sequence.maskBits;
+  params.conditionFlags |= hasMaskBits;
+}
+
+void noteChangedPixels(Frame& frame, const CodecDecompressParams& params) {
+  IntermediateBuffer& buffer = frame.sequence.buffer;
+  const bool marked = params.maskBits && (params.conditionFlags & changedPixelsMarked) &&
+                      !buffer.aheadOfDestination && !(frame.outFlags & frameOutFlag::newBuffer);
+  if (!marked || !madeOnce(buffer.changedPixels) ||
+      BitmapToRegion(buffer.changedPixels.get(), params.maskBits) != noError)
+    buffer.changedPixels.reset();
+  buffer.aheadOfDestination = true;
+}
+
+ErrorCode decodeIntoBuffer(Frame& frame, CodecDecompressParams& params, const Band& band) {
+  Sequence& sequence = frame.sequence;
+  IntermediateBuffer& buffer = sequence.buffer;
+  params.startLine = band.startLine;
+  params.stopLine = band.stopLine;
+  if (band.stopLine == buffer.layout.endLine) params.conditionFlags |= lastBand;
+  if (isBanded(buffer)) {
+    params.conditionFlags |= newDestination | newClip;
+    eraseWorld(buffer.world);
+  }
+  if (buffer.layout.codecBlends && !isEmpty(band.destination))
+    copyIntoWorld(&frame.destination.map(), band.destination, buffer.world, band.inBuffer,
+                  ditherCopy);
+  frame.progress.beginBand(band.stopLine - band.startLine,
+                           buffer.layout.endLine - buffer.layout.firstLine);
+  const BufferScope scope(sequence);
+  const ModeColorScope color(params.transferMode, sequence.opColor);
+  const SequenceAccessScope access;
+  const bool later =
+      params.completionProc.procedure && sequence.answer.can(codecCan::workAsynchronously);
+  if (later) expectReport(sequence, false);
+  const ErrorCode error = decodeBand(frame, params);
+  if (later) error == noError ? finishFrames(sequence) : forgetReport(sequence);
+  noteChangedPixels(frame, params);
+  params.conditionFlags &= ~firstBand;
+  return error;
+}
+
+// ---- Out of the buffer -------------------------------------------------------------------------
+
+/// The clip, less the pixels that the buffer has nothing new for.
+class TransferRegion {
+ public:
+  explicit TransferRegion(const Frame& frame) : region_(frame.clip) {
+    const Sequence& sequence = frame.sequence;
+    const IntermediateBuffer& buffer = sequence.buffer;
+    const bool leavesCorners = buffer.layout.kind == BufferLayout::transformed &&
+                               sequence.matrixClass >= linearKind && !buffer.layout.codecBlends;
+    const bool knowsChanges = buffer.changedPixels && sequence.changes == 0;
+    if ((!leavesCorners && !knowsChanges) || !madeOnce(own_)) return;
+    SetRegionToRect(own_.get(), &sequence.sourceRect);
+    if (knowsChanges) IntersectRegions(own_.get(), buffer.changedPixels.get(), own_.get());
+    if (!frame.isComplex()) {
+      MapRegionBetweenRects(own_.get(), &sequence.sourceRect, &sequence.destinationRect);
+    } else if (MapRegionThroughMatrix(&sequence.matrix, own_.get()) != noError) {
+      return;
+    }
+    if (frame.clip) IntersectRegions(own_.get(), frame.clip, own_.get());
+    if (drawingError() == noError) region_ = own_.get();
+  }
+  operator ScanRegion**() const { return region_; }
+
+ private:
+  OwnedRecord<ScanRegion> own_;
+  ScanRegion** region_;
+};
+
+Rectangle matteRectOf(const Sequence& sequence, const Band& band) {
+  return mapRectangle(band.destination, sequence.destinationRect, sequence.maskRect);
+}
+
+FrameResult drawByChain(Frame& frame, const Band& band, const ImageOperation& operation) {
+  Sequence& sequence = frame.sequence;
+  Sequence& chain = *sequence.chainedSequence;
+  chain.device = sequence.device;
+  chain.otherScreen = sequence.otherScreen.load();
+  chain.onScreen = sequence.onScreen;
+  chain.opColor = sequence.opColor;
+  if (chain.detour.isTaken() != sequence.detour.isTaken()) chain.preflightPending = true;
+  chain.detour = sequence.detour;
+  setGeometry(chain, band.inBuffer, band.matrix);
+  const Rectangle matteRect = frame.matte ? matteRectOf(sequence, band) : chain.maskRect;
+  if (chain.maskPixMap != sequence.maskPixMap || chain.maskRect != matteRect ||
+      (sequence.changes & newMatte))
+    SequenceSetMask(&chain, sequence.maskPixMap, &matteRect);
+  const TransferRegion region(frame);
+  const FrameResult result = drawFrame(
+      chain, {frame.destination.map(), region, mapOf(*sequence.buffer.world).base, operation});
+  if (result.error == noError) ++chain.frameNumber;
+  return result;
+}
+
+ErrorCode transferPlainly(Frame& frame, const Band& band) {
+  const Sequence& sequence = frame.sequence;
+  const TransferDetour& detour = sequence.detour;
+  if (frame.isComplex() && sequence.buffer.layout.kind != BufferLayout::transformed)
+    return noCodecError;
+  const PixelMap buffer = mapOf(*sequence.buffer.world);
+  const TransferRegion region(frame);
+  std::int16_t mode = modeBehindBuffer(sequence, sequence.buffer.layout);
+  const CurrentPortScope scope;
+  std::optional<BlackOnWhiteScope> untinted;
+  if (detour.procedure) {
+    mode = detour.mode;
+    setThreadCurrentPort(detour.port);
+  } else if (isCopyMode(mode)) {
+    untinted.emplace(*sequence.port);
+  }
+  setDrawingError(noError);
+  if (frame.matte) {
+    const Rectangle matteRect = matteRectOf(sequence, band);
+    TransferThroughMask(&buffer, frame.matte, &frame.destination.map(), &band.inBuffer, &matteRect,
+                        &band.destination, mode, region, detour.procedure);
+    return drawingError();
+  }
+  if (sequence.accuracy <= normalQuality) mode |= normalAccuracyMode;
+  const std::uint32_t flags = (sequence.codecType == rawCodecType ? transferWithoutCodec : 0) |
+                              (detour.allDevicesAtOnce ? transferOnAllDevices : 0);
+  TransferThroughRawCodec(&buffer, &frame.destination.map(), &band.inBuffer, &band.destination,
+                          mode, region, flags, detour.procedure);
+  return drawingError();
+}
+
+/// After these a plain transfer would do no better.
+bool endsFrame(ErrorCode error) {
+  return error == cannotScheduleError || error == frameQueueError || error == codecCancelledError ||
+         (error <= surfaceRefusedError && error >= surfaceLostError);
+}
+
+ErrorCode transferBand(Frame& frame, const Band& band) {
+  Sequence& sequence = frame.sequence;
+  if (isEmpty(band.destination) || (frame.clip && RegionIsEmpty(frame.clip))) return noError;
+  if (sequence.chainedSequence) {
+    const ErrorCode error = drawByChain(frame, band, {}).error;
+    if (error == noError || endsFrame(error)) return error;
+    if (sequence.buffer.fromCodec) {
+      disposeIntermediateBuffer(sequence);
+      return codecRestartError;
+    }
+    disposeChain(sequence);
+  }
+  return transferPlainly(frame, band);
+}
+
+// ---- Whole frames ------------------------------------------------------------------------------
+
+/// A codec finds the start of a first band by itself, so those above the clip needn't be decoded.
+bool liesOutsideClip(const Frame& frame, const Band& band, bool nothingDecodedYet) {
+  if (!frame.clip || frame.isComplex() || isEmpty(band.destination)) return false;
+  const Rectangle& box = (*frame.clip)->box;
+  return band.destination.top >= box.bottom ||
+         (nothingDecodedYet && band.destination.bottom <= box.top);
+}
+
+Attempt drawBands(Frame& frame, CodecDecompressParams& params) {
+  IntermediateBuffer& buffer = frame.sequence.buffer;
+  const BufferLayout layout = buffer.layout;
+  const int lines = linesPerBand(buffer);
+  const bool banded = isBanded(buffer);
+  const HeldReports held(frame.sequence);
+  for (int start = layout.firstLine; start < layout.endLine; start += lines) {
+    const Band band = bandOf(frame, layout, start, std::min(start + lines, layout.endLine));
+    if (banded && liesOutsideClip(frame, band, params.conditionFlags & firstBand)) continue;
+    if (!frame.hasFlag(frameFlag::transferOnly))
+      if (const ErrorCode error = decodeIntoBuffer(frame, params, band)) return afterBand(error);
+    if (frame.hasFlag(frameFlag::decodeOnly)) continue;
+    if (const ErrorCode error = transferBand(frame, band)) return {error};
+    buffer.aheadOfDestination = false;
+  }
+  return {imageManager.aborting ? codecCancelledError : noError};
+}
+
+/// The chain has the frame before the codec does, which may find it due at once.
+Attempt scheduleFrame(Frame& frame, CodecDecompressParams& params) {
+  Sequence& sequence = frame.sequence;
+  const BufferLayout& layout = sequence.buffer.layout;
+  Sequence* const chain = sequence.chainedSequence;
+  const Band band = bandOf(frame, layout, layout.firstLine, layout.endLine);
+  FrameTimeRecord time;
+  if (!chain || isBanded(sequence.buffer) || layout.codecBlends || isEmpty(band.destination) ||
+      frame.hasFlag(frameFlag::decodeOnly | frameFlag::transferOnly) ||
+      !queueOnCodecClock(*chain, time))
+    return {cannotScheduleError};
+  sequence.buffer.changedPixels.reset();
+  expectReport(sequence, true);
+  const bool managersOwn = frame.completion.procedure == DefaultSequenceCompletion;
+  frame.result = drawByChain(
+      frame, band,
+      {.completion = managersOwn ? unreportedCompletion() : &frame.completion, .frameTime = &time});
+  if (frame.result.error != noError) {
+    unqueueFromCodecClock(*chain);
+    if (!frame.result.reported) forgetReport(sequence);
+    return {frame.result.error};
+  }
+  const ErrorCode error = decodeIntoBuffer(frame, params, band);
+  if (error != noError) withdrawNewestChainedFrame(*chain);
+  frame.result.reported = error != noError;
+  frame.codecWillReport = error == noError;
+  return {error};
+}
+
+/// Uncompressed pixels gain nothing from a buffer that is only copied.
+bool bufferIsPointless(const Frame& frame) {
+  const Sequence& sequence = frame.sequence;
+  const bool uncompressed =
+      sequence.parentSequence ||
+      (sequence.codecType == rawCodecType && isLayoutCode(frame.destination.map().format));
+  return uncompressed && sequence.answer.isPlainCopy && !sequence.spansDevices;
+}
+
+}  // namespace
+
+Attempt drawThroughBuffer(Frame& frame) {
+  Sequence& sequence = frame.sequence;
+  if (bufferIsPointless(frame) || makesOwnBuffer(sequence.answer)) return {codecBufferError, true};
+  frame.outFlags |= frameOutFlag::usedBuffer;
+  if (frame.hasFlag(frameFlag::refuseBuffer)) return {codecRestartError};
+  if (sequence.drawingPath != DrawingPath::buffered) {
+    sequence.drawingPath = DrawingPath::buffered;
+    sequence.changes |= allChanged;
+  }
+  if (const ErrorCode error = planBuffer(frame)) return {error, error != codecRestartError};
+  if (frame.request.examinesOnly) return {};
+  const IntermediateBuffer& buffer = sequence.buffer;
+  if (isBanded(buffer) || (buffer.layout.codecBlends && !isCopyMode(sequence.transferMode)))
+    frame.outFlags |= frameOutFlag::inBands;
+  BufferParams forBuffer(frame);
+  if (frame.hasFlag(frameFlag::transferOnly)) {
+    if (isBanded(buffer)) return {codecRestartError};
+  } else {
+    offerMaskBits(frame, forBuffer.params);
+    if (const ErrorCode error = preflightBuffer(frame, forBuffer.params)) return {error, true};
+  }
+  return frame.isScheduled() ? scheduleFrame(frame, forBuffer.params)
+                             : drawBands(frame, forBuffer.params);
+}
+
+}  // namespace lumenfold

@@ -1,0 +1,127 @@
+#include "imagecompression/sequences/screen_access.h"
+
+#include <lumenfold/display.h>
+
+#include "drawing/geometry/mapping.h"
+#include "drawing/ports/devices.h"
+#include "drawing/ports/pixel_maps.h"
+#include "drawing/ports/ports.h"
+#include "drawing/screen/screen_access.h"
+#include "frame/operations.h"
+
+namespace lumenfold {
+namespace {
+
+struct OpenAccess {
+  ImageSequence sequence;
+  bool holdsScreen;  // it has begun an access of the drawing layer
+};
+thread_local std::vector<OpenAccess> openAccesses;  // oldest first
+
+ErrorCode openPort(Sequence& sequence, DrawingPort* port) {
+  const bool nested = std::ranges::any_of(openAccesses, [&](const OpenAccess& each) {
+    return each.sequence == &sequence && each.holdsScreen;
+  });
+  const bool holdsScreen = !nested && isOnScreen(&port->bitmap);
+  openAccesses.push_back({&sequence, holdsScreen});
+  return holdsScreen ? BeginScreenAccess(port) : noError;
+}
+
+ErrorCode close(std::vector<OpenAccess>::iterator access) {
+  const bool heldScreen = access->holdsScreen;
+  openAccesses.erase(access);
+  return heldScreen ? endSurfaceAccess(globals().mainDevice) : noError;
+}
+
+std::span<const std::uint8_t> bytesOfRegion(ScanRegion** region) {
+  return {reinterpret_cast<const std::uint8_t*>(*region), (*region)->size};
+}
+
+ErrorCode changeSinceLastFrame(Sequence& sequence) {
+  const Rectangle bounds = (*sequence.port->color.map)->bounds;
+  const SequenceLock lock(sequenceMutex);
+  const FrameReports& last = sequence.reports;
+  if (!std::ranges::equal(bytesOfRegion(sequence.port->visibleRegion), last.visibleRegion))
+    return windowUncoveredNotice;
+  if (!sameSize(bounds, last.portBounds)) return windowResizedNotice;
+  return bounds != last.portBounds ? windowMovedNotice : noError;
+}
+
+PixelMap pixelsForCodec(const DrawingPort& port, GraphicsDevice** otherScreen) {
+  PixelMap map = **port.color.map;
+  if (otherScreen) map = pixelsOfDevice(otherScreen, map.bounds);
+  map.base = pixelAddress(map);
+  map.rowBytes &= ~colorPortVersion;
+  if (map.storage == handleStorage) map.storage = lockedStorage;
+  return map;
+}
+
+ErrorCode beginCodecScreenAccess(Sequence& sequence, PixelMap* out, std::uint8_t flags) {
+  const DrawingPath path = sequence.drawingPath;
+  const bool asked = flags & beginDestinationAccess, direct = path == DrawingPath::direct;
+  DrawingPort* port = asked || direct                 ? sequence.port
+                      : path == DrawingPath::buffered ? sequence.buffer.world
+                                                      : nullptr;
+  if (!port || !port->isColor()) return parameterError;
+  const ErrorCode result = openPort(sequence, port);
+  if (out) *out = pixelsForCodec(*port, asked || direct ? sequence.otherScreen.load() : nullptr);
+  const bool failed =
+      result == surfaceRefusedError || result == noNativeWindowNotice || result == surfaceLostError;
+  if (failed || asked || !direct) return result;
+  const ErrorCode change = changeSinceLastFrame(sequence);
+  return change != noError ? change : result;
+}
+
+ErrorCode endCodecScreenAccess(Sequence& sequence, std::uint8_t flags) {
+  if (sequence.drawingPath == DrawingPath::none && !(flags & endDestinationAccess))
+    return parameterError;
+  return endSequenceAccess(&sequence);
+}
+
+constexpr Implementation operations[] = {
+    implements<BeginCodecScreenAccess, onSequence<beginCodecScreenAccess>>(),
+    implements<EndCodecScreenAccess, onSequence<endCodecScreenAccess>>(),
+};
+const OperationList sequenceAccessOperations{operations};
+
+}  // namespace
+
+ErrorCode endSequenceAccess(ImageSequence sequence) {
+  const auto newest = std::ranges::find(openAccesses.rbegin(), openAccesses.rend(), sequence,
+                                        &OpenAccess::sequence);
+  return newest != openAccesses.rend() ? close(newest.base() - 1) : noError;
+}
+
+SequenceAccessScope::SequenceAccessScope() : openBefore_(openAccesses.size()) {}
+
+SequenceAccessScope::~SequenceAccessScope() {
+  while (openAccesses.size() > openBefore_) close(openAccesses.end() - 1);
+}
+
+ErrorCode SequenceAccessScope::begin(Sequence& sequence, std::uint8_t flags) {
+  return beginCodecScreenAccess(sequence, nullptr, flags);
+}
+
+bool isFatalForAccess(ErrorCode answer) {
+  return (answer == surfaceRefusedError || answer == surfaceLostError) &&
+         !isReachable(globals().mainDevice);
+}
+
+PixelMap pixelsOfDevice(GraphicsDevice** device, const Rectangle& portBounds) {
+  PixelMap map = mapOf(device);
+  map.bounds = offset(map.bounds, portBounds.left, portBounds.top);
+  map.storage = reachableStorage;
+  return map;
+}
+
+void rememberVisiblePart(Sequence& sequence) {
+  const auto visible = bytesOfRegion(sequence.port->visibleRegion);
+  const Rectangle bounds = (*sequence.port->color.map)->bounds;
+  FrameReports& last = sequence.reports;
+  if (std::ranges::equal(visible, last.visibleRegion) && bounds == last.portBounds) return;
+  const SequenceLock lock(sequenceMutex);
+  last.visibleRegion.assign(visible.begin(), visible.end());
+  last.portBounds = bounds;
+}
+
+}  // namespace lumenfold

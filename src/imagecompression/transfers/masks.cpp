@@ -1,0 +1,155 @@
+// Clips as regions and as bits, and transfers through a matte.
+
+#include "drawing/geometry/mapping.h"
+#include "drawing/geometry/region_lines.h"
+#include "drawing/ports/ports.h"
+#include "frame/matrix.h"
+#include "frame/memory.h"
+#include "frame/operations.h"
+#include "imagecompression/sequences/sequence.h"
+#include "imagecompression/transfers/transfers.h"
+
+namespace lumenfold {
+namespace {
+
+bool isRectangular(ScanRegion** region) { return (*region)->size == rectangularRegionSize; }
+
+// ---- Mask bands --------------------------------------------------------------------------------
+
+void invertBits(std::span<std::uint8_t> row, int from, int to) {
+  for (; from < to && from % 8 != 0; ++from) row[from / 8] ^= 0x80 >> from % 8;
+  for (; from + 8 <= to; from += 8) row[from / 8] ^= 0xFF;
+  for (; from < to; ++from) row[from / 8] ^= 0x80 >> from % 8;
+}
+
+/// `left` and `top` are those of the band's first pixel, in the region's coordinates.
+void paintRows(ScanRegion** region, const MaskBand& band, int left, int top) {
+  std::vector<std::uint8_t> row(band.rowBytes);
+  const int width = widthOf(band.bounds);
+  const auto columnOf = [&](int h) { return std::clamp(h - left, 0, width); };
+  ScanLines lines(region);
+  for (int v = 0; v < heightOf(band.bounds); ++v) {
+    for (; lines.row() <= top + v; lines.next()) {
+      const auto changes = lines.changes();
+      for (std::size_t i = 0; i + 1 < changes.size(); i += 2)
+        invertBits(row, columnOf(changes[i]), columnOf(changes[i + 1]));
+    }
+    std::ranges::copy(row, band.base + v * band.rowBytes);
+  }
+}
+
+void paintBand(ScanRegion** region, MaskBand* band, PointVH offset) {
+  // Loops that work in words may begin anywhere in the first one.
+  constexpr int slackBits = 62;
+  band->rowBytes =
+      static_cast<std::uint16_t>(std::max(widthOf(band->bounds) + slackBits, 0) / 8 & ~3);
+  const std::int32_t size = band->rowBytes * std::max(heightOf(band->bounds), 0);
+  if (band->memory && std::ssize(bytesOf(band->memory)) != size) releaseMaskBand(*band);
+  if (!band->memory) band->memory = AllocateHandle(size);
+  band->base = nullptr;
+  if (!band->memory || isEmpty(band->bounds)) return;
+  LockHandle(band->memory);
+  band->base = bytesOf(band->memory).data();
+  if (region)
+    return paintRows(region, *band, band->bounds.left + offset.h, band->bounds.top + offset.v);
+  std::fill_n(band->base, size, 0);
+}
+
+// ---- Mattes ------------------------------------------------------------------------------------
+
+ErrorCode toRegion(const DrawingPort& world, ScanRegion** region) {
+  const PixelMap& map = mapOf(world);
+  const BitmapRecord bitmap{map.base, map.bytesPerRow(), map.bounds};
+  return BitmapToRegion(region, &bitmap);
+}
+
+void transferThroughMask(const PixelMap* source, const PixelMap* matte, const PixelMap* destination,
+                         const Rectangle* from, const Rectangle* matteRect, const Rectangle* to,
+                         std::int16_t mode, ScanRegion** clip, BitsProc procedure) {
+  Rectangle dithered = *matteRect;
+  if (heightOf(dithered) > 1) --dithered.bottom;
+  if (procedure && toWord(procedure) != -1) {
+    const auto region = regionOfMatte(matte, dithered, *to, *to, clip);
+    setDrawingError(noError);
+    return procedure(source, from, to, mode, region ? region.get() : clip);
+  }
+  ErrorCode error;
+  const Rectangle bounds = movedToOrigin(*to);
+  const OwnedWorld mask = newWorld(1, bounds, nullptr, error);
+  if (!mask) return;
+  if (copyIntoWorld(matte, dithered, mask.get(), bounds, ditherCopy) != noError)
+    copyIntoWorld(matte, *matteRect, mask.get(), bounds, sourceCopy);
+  CopyDeepMaskedBits(source, &mask->bitmap, destination, from, &bounds, to, mode, clip);
+}
+
+ErrorCode mapRegionThroughMatrix(const TransformMatrix* matrix, ScanRegion** region) {
+  if (!region) return parameterError;
+  const MatrixKind kind = classifyMatrix(matrix);
+  if (kind == identityKind) return noError;
+  if (isComplex(*matrix, kind)) return MapRegionByMatrix(matrix, region);
+  const Rectangle from = (*region)->box;
+  Rectangle to = from;
+  MapShortRect(matrix, &to, nullptr);
+  isRectangular(region) ? SetRegionToRect(region, &to) : MapRegionBetweenRects(region, &from, &to);
+  return noError;
+}
+
+constexpr Implementation operations[] = {
+    implements<PaintMaskBand, paintBand>(),
+    implements<TransferThroughMask, transferThroughMask>(),
+    implements<MapRegionThroughMatrix, mapRegionThroughMatrix>(),
+};
+const OperationList maskOperations{operations};
+
+}  // namespace
+
+bool findClip(const Rectangle& whole, Rectangle within, std::initializer_list<ScanRegion**> regions,
+              OwnedRecord<ScanRegion>& work, ScanRegion**& clip) {
+  clip = nullptr;
+  within = intersection(within, whole);
+  bool shaped = false;
+  for (ScanRegion** region : regions) {
+    if (!region) continue;
+    within = intersection(within, (*region)->box);
+    shaped |= !isRectangular(region);
+  }
+  if (within == whole && !shaped) return true;
+  if (!madeOnce(work)) return false;
+  SetRegionToRect(work.get(), &within);
+  for (ScanRegion** region : regions)
+    if (region && !isRectangular(region)) IntersectRegions(work.get(), region, work.get());
+  if (!isRectangular(work.get()) || (*work)->box != whole) clip = work.get();
+  return true;
+}
+
+bool paintMaskBand(MaskBand& band, ScanRegion** region, const Rectangle& rect) {
+  band.bounds = movedToOrigin(rect);
+  paintBand(region, &band, {rect.top, rect.left});
+  return band.base != nullptr;
+}
+
+void releaseMaskBand(MaskBand& band) {
+  destroyRecord(std::exchange(band.memory, nullptr));
+  band.base = nullptr;
+}
+
+OwnedRecord<ScanRegion> regionOfMatte(const BitmapRecord* matte, const Rectangle& matteRect,
+                                      const Rectangle& size, const Rectangle& destination,
+                                      ScanRegion** clip) {
+  ErrorCode error;
+  const Rectangle bounds = movedToOrigin(size);
+  const OwnedWorld bits = newWorld(1, bounds, nullptr, error);
+  OwnedRecord<ScanRegion> region(NewEmptyRegion());
+  if (!bits || !region) return nullptr;
+  // A dithered matte may have more edges than a region can hold.
+  for (const std::int16_t mode : {ditherCopy, sourceCopy}) {
+    if (copyIntoWorld(matte, matteRect, bits.get(), bounds, mode) != noError) continue;
+    if (toRegion(*bits, region.get()) != noError) continue;
+    MapRegionBetweenRects(region.get(), &bounds, &destination);
+    if (clip) IntersectRegions(region.get(), clip, region.get());
+    return region;
+  }
+  return nullptr;
+}
+
+}  // namespace lumenfold

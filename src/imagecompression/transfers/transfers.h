@@ -1,0 +1,97 @@
+// Pixels, clips and masks on their way between codecs and the drawing layer.
+#pragma once
+
+#include <lumenfold/image_internals.h>
+#include <lumenfold/transfers.h>
+
+#include <initializer_list>
+#include <vector>
+
+#include "drawing/geometry/rectangles.h"
+#include "imagecompression/descriptions/descriptions.h"
+
+namespace lumenfold {
+
+// ---- Modes -------------------------------------------------------------------------------------
+
+constexpr bool isCopyMode(int mode) { return mode == sourceCopy || mode == ditherCopy; }
+/// These, and the arithmetic modes, need a colour.
+constexpr bool isAlphaMode(int mode) { return mode >= 0x100; }
+constexpr bool isTransparentMode(int mode) { return (mode & ~ditherCopy) == transparentMode; }
+
+/// The current port has the colour that the mode needs, if any, while this lives.
+class ModeColorScope {
+ public:
+  ModeColorScope(int mode, const RGBTriple& color);
+  ~ModeColorScope();
+  ModeColorScope(const ModeColorScope&) = delete;
+
+ private:
+  void set(const RGBTriple& color) const;
+
+  DrawingPort* port_ = nullptr;
+  bool transparent_;
+  RGBTriple before_{};
+};
+
+// ---- Pixels ------------------------------------------------------------------------------------
+
+constexpr Rectangle rectOfSize(int width, int height) {
+  return {0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)};
+}
+constexpr Rectangle movedToOrigin(const Rectangle& r) { return offset(r, -r.left, -r.top); }
+
+inline bool needsWindowSystem(const PixelMap& map) {
+  return map.link && ((*map.link)->flags & linkNeedsWindowSystem);
+}
+
+/// Whether an image of this resolution is too fine or too coarse for the current device.
+bool differsFromDevice(FixedPoint horizontalResolution, FixedPoint verticalResolution);
+
+/// A copy of a pixel map whose base is the pixels' address while this lives.
+class LockedPixels {
+ public:
+  explicit LockedPixels(const PixelMap& map);
+  ~LockedPixels();
+  LockedPixels(const LockedPixels&) = delete;
+
+  const PixelMap& map() const { return map_; }
+  /// Without the flag in its row bytes, and never without a format.
+  PixelMap forCodec() const;
+
+ private:
+  PixelMap map_;
+  Handle storage_ = nullptr;
+  std::uint8_t flags_ = 0;
+};
+
+/// Null with the error.
+OwnedWorld newWorld(FourCharacterCode format, const Rectangle& bounds, ColorLookupTable** colors,
+                    ErrorCode& error);
+inline const PixelMap& mapOf(const DrawingPort& port) { return **port.color.map; }
+void eraseWorld(DrawingPort* world);
+/// With the world current, so that its device matches the colours.
+ErrorCode copyIntoWorld(const BitmapRecord* source, const Rectangle& from, DrawingPort* world,
+                        const Rectangle& to, std::int16_t mode);
+
+// ---- Clips and masks ---------------------------------------------------------------------------
+
+/// What `within` and the regions, of which any may be null, leave of `whole`: null for all of it,
+/// else the work region. False without memory.
+bool findClip(const Rectangle& whole, Rectangle within, std::initializer_list<ScanRegion**> regions,
+              OwnedRecord<ScanRegion>& work, ScanRegion**& clip);
+
+/// The screens that a global rectangle meets, the deepest first.
+std::vector<GraphicsDevice**> screensUnder(const Rectangle& global);
+
+/// The region's pixels within the rectangle, from 0, 0. False without memory.
+bool paintMaskBand(MaskBand& band, ScanRegion** region, const Rectangle& rect);
+void releaseMaskBand(MaskBand& band);
+
+/// Where the matte, stretched to that size and dithered, is black; mapped to the destination and
+/// within the clip. Null when there is no room for it.
+OwnedRecord<ScanRegion> regionOfMatte(const BitmapRecord* matte, const Rectangle& matteRect,
+                                      const Rectangle& size, const Rectangle& destination,
+                                      ScanRegion** clip);
+
+}  // namespace lumenfold
