@@ -12,6 +12,10 @@ class QuickMutex {
     int expected = free;
     if (!state_.compare_exchange_strong(expected, taken, std::memory_order_acquire)) lockLater();
   }
+  bool try_lock() {
+    int expected = free;
+    return state_.compare_exchange_strong(expected, taken, std::memory_order_acquire);
+  }
   void unlock() {
     if (state_.exchange(free, std::memory_order_release) == awaited) state_.notify_one();
   }

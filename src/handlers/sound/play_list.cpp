@@ -1,0 +1,276 @@
+#include "handlers/sound/play_list.h"
+
+namespace lumenfold {
+namespace {
+
+constexpr int octave = 12;
+
+double asNumber(std::int64_t fixedPoint) { return static_cast<double>(fixedPoint) / fixedOne; }
+
+/// A header's rate has too few bits for high speeds: the rest is told by a lower base note.
+void setPitch(SoundHeader& header, SampleRate sampleRate, double factor) {
+  constexpr double highestRate = std::numeric_limits<SampleRate>::max();
+  while (factor > 2 || factor * sampleRate > highestRate) {
+    factor /= 2;
+    header.baseNote = static_cast<std::uint8_t>(std::max(header.baseNote - octave, 0));
+  }
+  header.sampleRate = static_cast<SampleRate>(factor * sampleRate);
+}
+
+/// Another format needs another chain, which the feeding thread can't build.
+bool mayFollow(const SoundRun& run, const SoundRun& next) {
+  return !next.wrapped && !next.played && next.start == run.end && next.chunk->isLoaded() &&
+         next.descriptionIndex == run.descriptionIndex;
+}
+
+}  // namespace
+
+void PlayList::set(const Setting& setting) {
+  Lock lock(mutex_);
+  const FixedPoint oldSpeed = std::exchange(setting_, setting).speed;
+  if (!playing_ || setting.speed == oldSpeed || setting.speed == 0) return;
+  const double rate = asNumber(playing_->editRate) * setting.speed *
+                      playing_->block().format.sampleRate / toneSampleRate;
+  lock.unlock();
+  const ChannelCommand command = {
+      setRateCommand, 0,
+      static_cast<Word>(std::min<double>(rate, std::numeric_limits<FixedPoint>::max()))};
+  RunChannelCommandNow(channel_.get(), &command);
+}
+
+// ---- The list ----------------------------------------------------------------------------------
+
+void PlayList::add(SoundRun run) {
+  const Lock lock(mutex_);
+  runs_.push_back(std::move(run));
+}
+
+void PlayList::removeIf(bool keepCached, const std::function<bool(const SoundRun&)>& condition) {
+  std::list<SoundRun>
+      removed;  // letting go of their chunks may wait for reads: not under the mutex
+  const Lock lock(mutex_);
+  for (auto next = runs_.begin(); next != runs_.end();) {
+    const auto run = next++;
+    if (!condition(*run)) continue;
+    run->chunk->keepCached = keepCached;
+    if (&*run == scheduled_) scheduled_ = nullptr;
+    removed.splice(removed.end(), runs_, run);
+  }
+}
+
+void PlayList::removePlayed(bool keepCached) {
+  removeIf(keepCached, [](const SoundRun& run) { return run.played; });
+}
+
+/// Disposing of a time callback waits for its procedure.
+void PlayList::cancelStart() {
+  if (startCallback_) TimeCallbackDispose(std::exchange(startCallback_, nullptr));
+  const Lock lock(mutex_);
+  scheduled_ = nullptr;
+}
+
+// Channel commands wait for a callback that runs, and a later one finds nothing playing.
+void PlayList::stopChannel() {
+  cancelStart();
+  {
+    const Lock lock(mutex_);
+    playing_ = nullptr;
+    if (runs_.empty()) return;
+  }
+  if (!channel_.get()) return;
+  for (const ChannelCommand command :
+       {ChannelCommand{flushQueueCommand}, ChannelCommand{quietCommand}})
+    RunChannelCommandNow(channel_.get(), &command);
+}
+
+void PlayList::clear(bool keepCached) {
+  stopChannel();
+  removeIf(keepCached, [](const SoundRun&) { return true; });
+}
+
+bool PlayList::beginNextPass(bool keepCached) {
+  stopChannel();
+  removeIf(keepCached, [](const SoundRun& run) { return !run.wrapped; });
+  const Lock lock(mutex_);
+  for (SoundRun& run : runs_) run.wrapped = false;
+  return !runs_.empty();
+}
+
+std::int32_t PlayList::completeReads(PlayPosition before) {
+  std::int32_t result = noError;
+  for (SoundRun& run : runs_) {  // no other thread changes the links, or plays a run without bytes
+    if (run.wrapped || run.start >= before) break;
+    if (const std::int32_t error = run.chunk->isLoaded() ? noError : chunks_.complete(*run.chunk)) {
+      const Lock lock(mutex_);
+      run.played = true;
+      result = error;
+    }
+  }
+  return result;
+}
+
+// ---- Handing runs to the channel ---------------------------------------------------------------
+
+/// Fills in the run's header, for its frames from a position on.
+void PlayList::describe(SoundRun& run, PlayPosition from) {
+  SoundBlockHeader& block = run.block();
+  const SoundFormat& format = block.format;
+  block.setReversed(!setting_.forward);
+  const std::int64_t packetsInBlock = block.size / format.bytesPerPacket;
+  std::int64_t first = run.firstFrame / format.framesPerPacket;
+  std::int64_t end =
+      std::min((std::int64_t{run.firstFrame} + run.frameCount + format.framesPerPacket - 1) /
+                   format.framesPerPacket,
+               packetsInBlock);
+  first = std::min(first, end);
+  if (block.reversed)
+    std::tie(first, end) = std::pair(packetsInBlock - end, packetsInBlock - first);
+  if (from > run.start) {
+    const double secondsLeft =
+        static_cast<double>(run.end - from) * asNumber(run.editRate) / setting_.timeScale;
+    const double packetsLeft = secondsLeft * asNumber(format.sampleRate) / format.framesPerPacket;
+    first = end - static_cast<std::int64_t>(
+                      std::clamp<double>(packetsLeft, 0, static_cast<double>(end - first)));
+  }
+  const std::int64_t offset = first * format.bytesPerPacket;
+  const std::int64_t decodable =
+      (block.size - offset) / std::max(decoderPacketBytes_, format.bytesPerPacket);
+
+  AddressedSoundHeader& sound = run.sound.sound;
+  sound = soundHeaderFor(format);
+  sound.samples = block.sound().data() + offset;
+  sound.header.frameCount = static_cast<std::uint32_t>(std::min(end - first, decodable));
+  setPitch(sound.header, format.sampleRate,
+           asNumber(run.editRate) * asNumber(setting_.speed ? setting_.speed : fixedOne));
+}
+
+/// Returns without the lock.
+ErrorCode PlayList::play(Lock& lock, SoundRun& run, PlayPosition from,
+                         const ScaledTime* startTime) {
+  describe(run, from);
+  playing_ = &run;
+  const ChannelCommand callback = {callbackCommand, ++serial_, toWord(this)};
+  run.sound = {
+      run.sound.sound,
+      startTime ? std::uint16_t{scheduledWithCallback | scheduledAtTime} : scheduledWithCallback,
+      callback.shortParameter, callback.longParameter, startTime ? *startTime : ScaledTime{}};
+  const bool clocked = setting_.clocked;
+  SoundChannel* const channel = output_;
+  lock.unlock();
+
+  const ChannelCommand command = {clocked ? playScheduledCommand : playSoundCommand, playAtMiddleC,
+                                  toWord(&run.sound)};
+  ErrorCode error = RunChannelCommandNow(channel, &command);
+  if (!error && !clocked) error = QueueChannelCommand(channel, &callback, true);
+  if (error) {
+    const Lock again(mutex_);
+    if (serial_ == callback.shortParameter) playing_ = nullptr;
+  }
+  return error;
+}
+
+/// On the feeding thread, as a rule.
+void PlayList::runEnded(SoundChannel*, ChannelCommand* command) {
+  PlayList& self = *fromWord<PlayList*>(command->longParameter);
+  Lock lock(self.mutex_);
+  if (!self.playing_ || command->shortParameter != self.serial_) return;
+  SoundRun& run = *std::exchange(self.playing_, nullptr);
+  run.played = true;
+  const auto next =
+      ++std::ranges::find_if(self.runs_, [&](const SoundRun& other) { return &other == &run; });
+  if (next != self.runs_.end() && mayFollow(run, *next)) self.play(lock, *next, next->start);
+}
+
+/// On the thread of the time base's clock.
+void PlayList::startTimeCame(TimeCallback callback, Word list) {
+  PlayList& self = *fromWord<PlayList*>(list);
+  const TimeBase base = TimeCallbackGetTimeBase(callback);
+  const FixedPoint rate = TimeBaseGetEffectiveRate(base);
+  Lock lock(self.mutex_);
+  const TimeScale scale = self.setting_.timeScale;
+  ScaledTime startTime = {self.scheduledAt_, scale, base};
+  lock.unlock();
+  const TimeValue now = TimeBaseGetTime(base, scale, nullptr);
+  // The mixer can place the sound by itself where its clock and the movie's time keep one pace.
+  const bool keepsPace = rate == fixedOne && TimeBaseGetMaster(base) == nullptr;
+  ScaledTimeDetachFromBase(&startTime);
+
+  lock.lock();
+  SoundRun* run = std::exchange(self.scheduled_, nullptr);
+  if (!run || run->played || self.playing_ || rate == 0 || (rate > 0) != self.setting_.forward)
+    return;
+  self.setting_.speed = clampedTo32Bits(std::abs(std::int64_t{rate}));
+  const PlayPosition position =
+      std::max(rate > 0 ? std::int64_t{now} : -std::int64_t{now}, self.scheduledAt_);
+  if (self.setting_.clocked && keepsPace) {
+    self.play(lock, *run, self.scheduledAt_, &startTime);
+  } else if (position < run->end) {
+    self.play(lock, *run, position);
+  }
+}
+
+// ---- Starting ----------------------------------------------------------------------------------
+
+/// The run to start with, when nothing plays. Those that are over count as played.
+SoundRun* PlayList::findNext(PlayPosition now) {
+  const Lock lock(mutex_);
+  if (playing_ || !channel_.get()) return nullptr;
+  for (SoundRun& run : runs_) {
+    if (run.wrapped) break;
+    if (run.end <= now) run.played = true;
+    if (!run.played) return run.chunk->isLoaded() ? &run : nullptr;
+  }
+  return nullptr;
+}
+
+void PlayList::prepareChannel(const SoundRun& run) {
+  Handle description = nullptr;
+  SampleTableGetDescription(setting_.handler, run.descriptionIndex, &description);
+  AddressedSoundHeader sound = soundHeaderFor(run.block().format);
+  sound.samples = run.chunk->bytes.data();
+  const std::int32_t packetBytes = channel_.prepareFor(sound, description, run.block().format);
+  const Lock lock(mutex_);
+  output_ = channel_.get();
+  decoderPacketBytes_ = packetBytes;
+}
+
+void PlayList::scheduleStart(SoundRun& run, PlayPosition position) {
+  prepareChannel(run);
+  startCallback_ = TimeCallbackNew(setting_.timeBase, callbackAtTime | callbackOnClockThread);
+  if (!startCallback_) return;
+  Lock lock(mutex_);
+  scheduled_ = &run;
+  scheduledAt_ = position;
+  const Setting setting = setting_;
+  lock.unlock();
+  TimeCallbackSchedule(startCallback_, startTimeCame, toWord(this),
+                       whenGoingForward | whenGoingBackward,
+                       clampedTo32Bits(setting.forward ? position : -position), setting.timeScale);
+}
+
+void PlayList::startWhenMoving(PlayPosition position) {
+  cancelStart();
+  if (SoundRun* run = findNext(position)) scheduleStart(*run, std::max(position, run->start));
+}
+
+std::int32_t PlayList::start(PlayPosition now) {
+  SoundRun* run = findNext(now);
+  if (!run) return noError;
+  if (const Lock lock(mutex_); run->start > now && scheduled_ == run) return noError;
+  cancelStart();
+  if (findNext(now) != run || channel_.isBusy()) return noError;
+  if (run->start > now) {
+    scheduleStart(*run, run->start);
+    return noError;
+  }
+  prepareChannel(*run);
+  Lock lock(mutex_);
+  const ErrorCode error = play(lock, *run, now);
+  if (error) {
+    lock.lock();
+    run->played = true;
+  }
+  return error;
+}
+
+}  // namespace lumenfold

@@ -1,0 +1,319 @@
+// Keeps the play list filled ahead of the movie's time, and the channel in step with it.
+#include <lumenfold/movies.h>
+
+#include "handlers/sound/sound_handler.h"
+
+namespace lumenfold {
+namespace {
+
+// In seconds at the movie's rate.
+constexpr FixedPoint prerollAhead = 0x21000;
+constexpr FixedPoint prerollLead = 0xF000;
+/// The device takes its samples before they are heard: so far ahead, reads can't be left to chance.
+constexpr FixedPoint neededSoon = fixedOne / 2;
+
+}  // namespace
+
+// ---- Filling -----------------------------------------------------------------------------------
+
+void SoundHandler::placeCursor(const TrackEdit& edit, TimeValue movieTime, bool wrapped) {
+  movieTime = std::clamp(movieTime, edit.span.start, edit.span.end);
+  cursor_ = {edit, edit.mediaTimeAt(movieTime), positionOf(movieTime), wrapped};
+}
+
+/// 0 unless the next pass is queued before the time wraps.
+std::int64_t SoundHandler::loopLength() const {
+  if (!loops() || !forward_) return 0;
+  const TimeValue stop =
+      std::min(TimeBaseGetStopTime(timeBase_, movieScale_, nullptr), MovieGetDuration(movie_));
+  return std::max<std::int64_t>(
+      std::int64_t{stop} - std::max(TimeBaseGetStartTime(timeBase_, movieScale_, nullptr), 0), 0);
+}
+
+bool SoundHandler::moveToNextEdit() {
+  const TrackEdit& last = cursor_->edit;
+  const bool goesOn =
+      forward_ ? last.span.end < playRange_.end : last.span.start > playRange_.start;
+  if (const auto next = goesOn ? editNumbered(last.index + (forward_ ? 1 : -1)) : std::nullopt) {
+    placeCursor(*next, forward_ ? next->span.start : next->span.end, cursor_->wrapped);
+    return true;
+  }
+  const auto first =
+      !cursor_->wrapped && loopLength() > 0 ? editAt(playRange_.start) : std::nullopt;
+  if (first) placeCursor(*first, playRange_.start, true);
+  return first.has_value();
+}
+
+DataSchedule SoundHandler::scheduleFor(const SoundRun& run) const {
+  const std::int64_t time = timeAt(run.start) + (run.wrapped ? loopLength() : 0);
+  if (prerollLead_ && !run.wrapped && run.start < *prerollLead_)
+    return {{time, noDeadlineScale, timeBase_}};
+  const bool standing =
+      TimeBaseGetEffectiveRate(timeBase_) == 0;  // the deadline comes with the rate
+  return {{standing ? -time : time, movieScale_, timeBase_}};
+}
+
+/// Queues the samples from the cursor to the end of their chunk, or to the limit.
+std::int32_t SoundHandler::queueRun(TimeValue mediaLimit) {
+  FillCursor& cursor = *cursor_;
+  const auto sampleAt = [&](TimeValue time, SampleTiming& timing) {
+    return SampleTableTimeToSample(delegate, time, &timing);
+  };
+  SampleTiming near, far;
+  ChunkPlace place;
+  if (const std::int32_t error = sampleAt(forward_ ? cursor.mediaTime : cursor.mediaTime - 1, near))
+    return error;
+  if (const std::int32_t error = SampleTableSampleToChunk(delegate, near.sample, &place))
+    return error;
+  std::int64_t farSample =
+      forward_ ? std::int64_t{place.firstSample} + place.sampleCount - 1 : place.firstSample;
+  if (sampleAt(forward_ ? mediaLimit - 1 : mediaLimit, far) == noError)
+    farSample = forward_ ? std::min<std::int64_t>(farSample, far.sample)
+                         : std::max<std::int64_t>(farSample, far.sample);
+  if (const std::int32_t error =
+          SampleTableSampleToTime(delegate, clampedTo32Bits(farSample), &far))
+    return error;
+
+  cursor.mediaTime =
+      forward_ ? std::min(far.time + far.duration, mediaLimit) : std::max(far.time, mediaLimit);
+  const TimeValue end =
+      std::clamp(cursor.edit.movieTimeAt(cursor.mediaTime), playRange_.start, playRange_.end);
+  SoundRun run = {nullptr,
+                  std::min(near.sample, far.sample) - place.firstSample,
+                  std::abs(far.sample - near.sample) + 1,
+                  place.descriptionIndex,
+                  cursor.position,
+                  std::max(positionOf(end), cursor.position),
+                  cursor.edit.rate,
+                  cursor.wrapped};
+  cursor.position = run.end;
+  const DataSchedule schedule = scheduleFor(run);
+  if (const std::int32_t error = chunks_.load(place.chunk, &schedule, run.chunk)) return error;
+  playList_.add(std::move(run));
+  return noError;
+}
+
+std::int32_t SoundHandler::fill(PlayPosition from, std::int64_t duration) {
+  if (!cursor_ || (!cursor_->wrapped && cursor_->position < from)) {
+    const TimeValue time = std::clamp(timeAt(from), playRange_.start, playRange_.end);
+    const auto edit =
+        editAt(std::clamp(forward_ ? time : time - 1, playRange_.start, playRange_.end - 1));
+    if (!edit) return noError;
+    placeCursor(*edit, time, false);
+  }
+  const std::int64_t pass = loopLength();
+  while (cursor_->position + (cursor_->wrapped ? pass : 0) < from + duration) {
+    const TrackEdit& edit = cursor_->edit;
+    const TimeValue limit = edit.mediaTimeAt(forward_ ? playRange_.end : playRange_.start);
+    if (edit.isEmpty() || (forward_ ? cursor_->mediaTime >= limit : cursor_->mediaTime <= limit)) {
+      if (!moveToNextEdit()) break;
+    } else if (const std::int32_t error = queueRun(limit)) {
+      if (error != invalidTimeError) return error;
+      cursor_->mediaTime = limit;  // the edit is longer than the media
+    }
+  }
+  return noError;
+}
+
+// ---- The channel -------------------------------------------------------------------------------
+
+TimeBase SoundHandler::drivenTimeBase() const {
+  TimeBase base = channel_.clock() ? timeBase_ : nullptr;
+  while (base && TimeBaseGetClock(base) != channel_.clock()) base = TimeBaseGetMaster(base);
+  return base;
+}
+
+void SoundHandler::tellPlayList() {
+  playList_.set({delegate, timeBase_, std::max(movieScale_, 1), speed_, forward_,
+                 drivenTimeBase() != nullptr});
+}
+
+void SoundHandler::stop() {
+  playList_.clear(keepsChunks());
+  cursor_.reset();
+}
+
+/// A channel whose clock drives the movie stays, silent.
+void SoundHandler::closeChannel() {
+  stop();
+  if (!drivenTimeBase()) channel_.close();
+}
+
+std::int32_t SoundHandler::getClock(InstanceReference* clock) {
+  const ErrorCode error = channel_.open();
+  tell(clock, channel_.clock());
+  return error;
+}
+
+std::int32_t SoundHandler::setOutput(ComponentReference output) {
+  if (std::exchange(channel_.output, output) == output) return noError;
+  stop();
+  const TimeBase driven = drivenTimeBase();
+  const InstanceReference oldClock = channel_.clock();
+  SoundChannel* const old = channel_.takeAside();
+  if (movie_) MovieChooseMasterClock(movie_, 0);
+  if (!old) return noError;
+  if (driven && TimeBaseGetClock(driven) == oldClock) TimeBaseSetClock(driven, 0, nullptr);
+  DisposeSoundChannel(old, true);
+  const ErrorCode error = channel_.open();
+  tellPlayList();
+  return error;
+}
+
+std::int32_t SoundHandler::getOutput(ComponentReference* output) {
+  tell(output, channel_.output);
+  return noError;
+}
+
+// ---- Playing -----------------------------------------------------------------------------------
+
+std::int32_t SoundHandler::idle(std::uint32_t flags, std::uint32_t* answer, TimeValue movieTime,
+                                const ScaledTime* timeBaseTime) {
+  tell(answer, 0);
+  lastIdleTime_ = movieTime;
+  if (playRange_.start < 0) return noError;
+  playList_.removePlayed(keepsChunks());
+  const PlayPosition now = positionOf(movieTime);
+  const std::int64_t lookAhead = speed_ != 0 ? std::max(atRate(findLookAheadUnit(), speed_), 1) : 0;
+  const bool over =
+      now > positionOf(forward_ ? playRange_.end : playRange_.start) + lookAhead && !loops();
+  const bool early = now < positionOf(forward_ ? playRange_.start : playRange_.end) - lookAhead;
+  if (volume_ <= 0 || gain_ < 0 || speed_ == 0 || over || early) {
+    if (TrackChannel::refused) closeChannel();  // for the track that was refused
+    return noError;
+  }
+  if (!channel_.get()) {
+    if (TrackChannel::refused) return noError;
+    if (const ErrorCode error = channel_.open()) return lastError_ = error;
+  }
+  prerolled_ = false;
+  tellPlayList();
+  MediaHandlerIdle(delegate, flags, nullptr, movieTime, timeBaseTime);
+  for (const std::int32_t error :
+       {fill(now, lookAhead),
+        playList_.completeReads(now + 1 + atRate(atRate(movieScale_, neededSoon), speed_)),
+        playList_.start(now)})
+    if (error) lastError_ = error;
+  return noError;
+}
+
+std::int32_t SoundHandler::preroll(TimeValue time, FixedPoint rate) {
+  prerollTime_ = -1;
+  if (playRange_.start < 0 || volume_ < 1) {
+    closeChannel();
+    return noError;
+  }
+  stop();
+  forward_ = rate >= 0;
+  if (const ErrorCode error = channel_.open()) return error;
+  tellPlayList();
+  prerollTime_ = time;
+  const TimeValue second = atRate(movieScale_, rate);
+  prerollLead_ = positionOf(time) + atRate(second, prerollLead);
+  const std::int32_t error = fill(positionOf(time), atRate(second, prerollAhead));
+  prerolled_ = error == noError;
+  return error;
+}
+
+/// So that the chain is there when the sound begins.
+void SoundHandler::installFirstDescription() {
+  static constexpr std::uint8_t nothing = 0;
+  Handle description = nullptr;
+  SoundFormat format;
+  if (SampleTableGetDescription(delegate, 1, &description) || readSoundFormat(description, format))
+    return;
+  AddressedSoundHeader sound = soundHeaderFor(format);
+  sound.samples = &nothing;
+  channel_.prepareFor(sound, description, format);
+}
+
+std::int32_t SoundHandler::prerollComplete() {
+  const auto lead = std::exchange(prerollLead_, std::nullopt);
+  if (!lead || !channel_.get() || prerollTime_ < 0) return noError;
+  const std::int32_t error = playList_.completeReads(*lead);
+  tellPlayList();
+  if (speed_ == 0) {
+    playList_.startWhenMoving(positionOf(prerollTime_));
+  } else {
+    installFirstDescription();
+  }
+  return error;
+}
+
+void SoundHandler::prerollHere(FixedPoint rate) {
+  if (movie_ && MediaHandlerPreroll(target_, MovieGetTime(movie_, nullptr), rate) == noError)
+    MediaHandlerPrerollComplete(target_);
+}
+
+std::int32_t SoundHandler::setRate(FixedPoint rate) {
+  if (rate == 0 || (rate > 0) != forward_) {
+    stop();
+    prerolled_ = false;
+    forward_ = rate >= 0;
+  }
+  const bool starts = speed_ == 0 && rate != 0;
+  speed_ = atRate(fixedOne, rate);
+  tellPlayList();
+  if (starts && !prerolled_) prerollHere(rate);
+  return noError;
+}
+
+std::int32_t SoundHandler::timeChanged() {
+  if (speed_ != 0 && loopLength() > 0 && playList_.beginNextPass(keepsChunks())) {
+    cursor_->wrapped = false;
+    const PlayPosition now = positionOf(MovieGetTime(movie_, nullptr));
+    playList_.completeReads(now + 1);
+    return playList_.start(now);
+  }
+  stop();
+  prerolled_ = false;
+  if (speed_ != 0) prerollHere(forward_ ? speed_ : -speed_);
+  return noError;
+}
+
+// ---- The track ---------------------------------------------------------------------------------
+
+void SoundHandler::refreshPlayRange() {
+  const TimeSpan before = std::exchange(playRange_, findPlayRange());
+  if (playRange_.start != before.start || playRange_.end < before.end) stop();
+  if (playRange_.start < 0) closeChannel();
+}
+
+std::int32_t SoundHandler::setEnabled(bool enabled) {
+  if (!enabled) {
+    closeChannel();
+    prerolled_ = false;
+  }
+  const std::int32_t error = MediaHandlerSetEnabled(delegate, enabled);
+  refreshPlayRange();
+  return error;
+}
+
+// What is queued from the changed time on is no longer the track's sound.
+std::int32_t SoundHandler::editsChanged(TimeValue time, TimeValue duration) {
+  const std::int32_t error = MediaHandlerEditsChanged(delegate, time, duration);
+  if (cursor_ && (!forward_ || cursor_->wrapped || time < cursor_->position)) stop();
+  if (const auto edit = cursor_ ? editAt(clampedTo32Bits(cursor_->position - 1)) : std::nullopt)
+    cursor_->edit = *edit;
+  refreshPlayRange();
+  return error;
+}
+
+std::int32_t SoundHandler::setPlayRange(TimeValue, TimeValue) {
+  refreshPlayRange();
+  return noError;
+}
+
+std::int32_t SoundHandler::setMediaTimeScale(TimeScale scale) {
+  if (std::exchange(mediaScale_, scale) != scale) stop();
+  refreshPlayRange();
+  return MediaHandlerSetMediaTimeScale(delegate, scale);
+}
+
+std::int32_t SoundHandler::setMovieTimeScale(TimeScale scale) {
+  if (std::exchange(movieScale_, scale) != scale) stop();
+  refreshPlayRange();
+  return noError;
+}
+
+}  // namespace lumenfold

@@ -1,0 +1,111 @@
+#include "handlers/video/image_inputs.h"
+
+namespace lumenfold {
+
+constexpr ErrorCode flushedResult = -1;
+
+ImageInput::ImageInput(std::int32_t destination) : destination_(destination) {
+  InitQueueHeader(&pending_);
+  InitQueueHeader(&free_);
+  for (QueuedInputImage& element : elements_) EnqueueElement(&element, &free_);
+}
+
+ImageInput::~ImageInput() {
+  flush();
+  if (source_) DisposeSource(source_);
+  releaseData();
+  CloseQueueHeader(&pending_);
+  CloseQueueHeader(&free_);
+}
+
+void ImageInput::attachTo(ImageSequence sequence) {
+  sequence_ = sequence;
+  source_ = nullptr;
+  giveToSource();
+}
+
+ErrorCode ImageInput::describe(const InputImage& image, Word convert, Word reference) {
+  convert_ = convert;
+  convertReference_ = reference;
+  if (description_ && image.descriptionIndex == descriptionIndex_) return noError;
+  if (source_) DisposeSource(std::exchange(source_, nullptr));
+  descriptionIndex_ = image.descriptionIndex;
+  description_ = copyOfHandle(image.description);
+  return description_ ? noError : image.description ? memoryFullError : noDescriptionError;
+}
+
+ErrorCode ImageInput::giveToSource() {
+  if (!sequence_ || !description_) return noError;
+  if (!source_)
+    if (const ErrorCode error =
+            SequenceNewSource(sequence_, &source_, videoMediaType, destination_,
+                              reinterpret_cast<ImageDescription**>(description_.get()),
+                              fromWord<SourceConvertProc>(convert_), convertReference_))
+      return error;
+  return pending_.first ? SourceAttachInput(source_, &pending_)
+                        : SourceSetData(source_, data_, size_);
+}
+
+void ImageInput::releaseData() {
+  data_ = nullptr;
+  size_ = 0;
+  const CodecCompletionProc completion = std::exchange(completion_, {});
+  inputDone(&completion, noError);
+}
+
+ErrorCode ImageInput::set(const InputImage& image, const CodecCompletionProc* completion,
+                          Word convert, Word reference) {
+  if (source_) SourceSetData(source_, nullptr, 0);
+  releaseData();
+  const bool hasData = image.data && !isPauseOfInput(image.data);
+  const ErrorCode error = !hasData         ? noError
+                          : image.size < 0 ? parameterError
+                                           : describe(image, convert, reference);
+  if (error || !hasData) return static_cast<ErrorCode>(inputDone(completion, error));
+  data_ = image.data;
+  size_ = image.size;
+  if (completion) {
+    completion_ = *completion;
+  } else {
+    copy_.assign(static_cast<const std::uint8_t*>(data_),
+                 static_cast<const std::uint8_t*>(data_) + size_);
+    data_ = copy_.data();
+  }
+  return giveToSource();
+}
+
+ErrorCode ImageInput::enqueue(const InputImage& image, const CodecCompletionProc* completion,
+                              TimeValue time, TimeValue duration, Word convert, Word reference) {
+  if (source_ && data_) SourceSetData(source_, nullptr, 0);
+  releaseData();
+  auto* element = static_cast<QueuedInputImage*>(free_.first);
+  if (!element) return frameQueueError;
+  if (const ErrorCode error = describe(image, convert, reference)) return error;
+  DequeueElement(element, &free_);
+  *element = {{}, image, 0, time, duration, completion ? *completion : CodecCompletionProc{}};
+  EnqueueElement(element, &pending_);
+  giveToSource();  // the image is taken whatever the sequence says: its completion will come
+  return noError;
+}
+
+void ImageInput::releaseFirst(ErrorCode result) {
+  auto* element = static_cast<QueuedInputImage*>(pending_.first);
+  DequeueElement(element, &pending_);
+  inputDone(&element->completion, result);
+  EnqueueElement(element, &free_);
+}
+
+void ImageInput::releaseImagesBefore(TimeValue movieTime) {
+  while (const auto* first = static_cast<const QueuedInputImage*>(pending_.first)) {
+    if (first->useCount != 0 || std::int64_t{first->time} + first->duration >= movieTime) break;
+    releaseFirst(noError);
+  }
+}
+
+void ImageInput::flush() {
+  if (!pending_.first) return;
+  if (source_) SourceAttachInput(source_, nullptr);
+  while (pending_.first) releaseFirst(flushedResult);
+}
+
+}  // namespace lumenfold

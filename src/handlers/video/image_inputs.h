@@ -1,0 +1,67 @@
+// Images that other tracks send to a video track. They become secondary sources of its sequence,
+// for a codec that combines them: one image at a time, or a queue of them with their times.
+#pragma once
+
+#include <lumenfold/image_sequences.h>
+#include <lumenfold/os_utilities.h>
+
+#include <array>
+#include <vector>
+
+#include "handlers/track_inputs.h"
+
+namespace lumenfold {
+
+struct InputImage {
+  std::int32_t descriptionIndex;
+  Handle description;
+  const void* data;
+  std::int32_t size;
+};
+
+/// An element of the queue that a codec finds as its source's input.
+struct QueuedInputImage : QueueElement {
+  InputImage image;
+  std::int32_t useCount;     // the codec's
+  TimeValue time, duration;  // movie time
+  CodecCompletionProc completion;
+};
+
+class ImageInput {
+ public:
+  explicit ImageInput(std::int32_t destination);
+  ~ImageInput();
+  ImageInput(const ImageInput&) = delete;
+
+  /// With a new sequence, or with null when the old one is gone with its sources.
+  void attachTo(ImageSequence);
+  /// Without a completion the data is copied.
+  ErrorCode set(const InputImage&, const CodecCompletionProc*, Word convert, Word reference);
+  ErrorCode enqueue(const InputImage&, const CodecCompletionProc*, TimeValue time,
+                    TimeValue duration, Word convert, Word reference);
+  void releaseImagesBefore(TimeValue movieTime);
+  void flush();
+
+ private:
+  ErrorCode describe(const InputImage&, Word convert, Word reference);
+  ErrorCode giveToSource();
+  void releaseData();
+  void releaseFirst(ErrorCode result);
+
+  const std::int32_t destination_;
+  ImageSequence sequence_ = nullptr;
+  SecondarySource* source_ = nullptr;
+  std::int32_t descriptionIndex_ = 0;
+  KeptHandle description_;
+  Word convert_ = 0, convertReference_ = 0;
+
+  const void* data_ = nullptr;
+  std::int32_t size_ = 0;
+  std::vector<std::uint8_t> copy_;
+  CodecCompletionProc completion_ = {};
+
+  QueueHeader pending_ = {}, free_ = {};
+  std::array<QueuedInputImage, 30> elements_ = {};
+};
+
+}  // namespace lumenfold

@@ -1,0 +1,240 @@
+// The video handler's idle: which frame is wanted, and the shortest way to it.
+#include <lumenfold/movie_display.h>
+#include <lumenfold/movie_editing.h>
+#include <lumenfold/regions.h>
+#include <lumenfold/tracks.h>
+
+#include "handlers/video/video_handler.h"
+
+namespace lumenfold {
+namespace {
+
+// Ticks that an idle may take.
+constexpr std::int32_t playingBudget = 6, catchUpBudget = 4, generousBudget = 600;
+/// More frames than these are not shown on the way to the wanted one.
+constexpr std::int32_t longestShownCatchUp = 100;
+/// An idle that has drawn looks only this part as far ahead.
+constexpr std::int32_t partOfLookAhead = 8;
+
+}  // namespace
+
+VideoHandler::Budget::Budget(std::int32_t ticks)
+    : start_(ticks > 0 ? GetTickCount60() : 0), ticks_(ticks) {}
+
+bool VideoHandler::Budget::isSpent() const {
+  return ticks_ > 0 && GetTickCount60() - start_ > static_cast<std::uint32_t>(ticks_);
+}
+
+// ---- Which frame -------------------------------------------------------------------------------
+
+/// 0 where the track has no media.
+std::int32_t VideoHandler::sampleAt(TimeValue movieTime) const {
+  const TimeValue mediaTime = TrackMapToMediaTime(movieTime, track_);
+  SampleTiming timing = {};
+  if (mediaTime >= 0) SampleTableTimeToSample(delegate, mediaTime, &timing);
+  return timing.sample;
+}
+
+std::int32_t VideoHandler::wantedSample(TimeValue movieTime) const {
+  const auto edit = leanAhead() > 0 ? editAt(movieTime) : std::nullopt;
+  if (!edit) return sampleAt(movieTime);
+  const TimeValue last = std::min(edit->span.end, playRange_.end) - 1;
+  return sampleAt(
+      std::max(movieTime, std::min(clampedTo32Bits(std::int64_t{movieTime} + leanAhead()), last)));
+}
+
+/// The key frame that stands for a sample, when only key frames are shown; 0 when the edit has
+/// none.
+std::int32_t VideoHandler::keyFrameFor(std::int32_t sample, TimeValue movieTime) const {
+  SyncState sync;
+  SampleTiming timing;
+  const auto edit = editAt(movieTime);
+  if (!edit || findSyncState(delegate, sample, sync) != noError) return 0;
+  const bool goesBack = !sync.isSync && sync.next > sample && movieTime < lastShownTime_;
+  const std::int32_t keyFrame = goesBack ? sync.next : sync.previous;
+  if (SampleTableSampleToTime(delegate, keyFrame, &timing) != noError) return 0;
+  const bool inEdit = timing.time + timing.duration > edit->mediaTime &&
+                      timing.time - edit->mediaTime < edit->mediaDuration;
+  return inEdit ? keyFrame : 0;
+}
+
+/// A track with an empty clip still decodes in a movie that shows nothing at all.
+bool VideoHandler::isHiddenByOthers() {
+  if (!clip_ || !RegionIsEmpty(clip_.get()) || !consumers_.empty()) return false;
+  if (othersHaveSize_) return *othersHaveSize_;
+  othersHaveSize_ = false;
+  for (Track track = nullptr; (track = MovieGetNextListedTrack(movie_, track));) {
+    FixedPoint width = 0, height = 0;
+    if (TrackIsEnabled(track)) TrackGetDimensions(track, &width, &height);
+    if (width != 0 || height != 0) othersHaveSize_ = true;
+  }
+  return *othersHaveSize_;
+}
+
+// ---- The way to it -----------------------------------------------------------------------------
+
+void VideoHandler::noteShown(std::int32_t sample, TimeValue movieTime) {
+  currentSample_ = sample;
+  lastShownTime_ = movieTime;
+  ++framesShown_;
+}
+
+bool VideoHandler::showHeldFrame() {
+  if (!sequence_ || !consumers_.empty() || codecAnswer_ & frameOutFlag::inBands) return false;
+  constexpr std::uint16_t fromBuffer =
+      frameFlag::useBuffer | frameFlag::transferOnly | frameFlag::noNewBuffer;
+  const FrameTimeRecord time = {0, movieScale_, nullptr, 0, 0, sizeof time, heldSample_};
+  std::uint16_t answer = 0;
+  return decode({descriptionIndex_, description_.get(), nullptr, 0}, fromBuffer, time, nullptr,
+                answer) == noError;
+}
+
+/// Frames on the way may be seen only while the movie plays, and only if they are not too many,
+/// belong to the edit, and don't take the picture back in time.
+bool VideoHandler::mayDecodeInPort(std::int32_t wanted, const SyncState& sync,
+                                   TimeValue movieTime) const {
+  constexpr std::uint16_t codecWantsBuffer = frameOutFlag::codecMarked | frameOutFlag::usedBuffer;
+  if (!consumers_.empty()) return true;
+  if ((codecAnswer_ & codecWantsBuffer) == codecWantsBuffer && !allAreSyncSamples()) return false;
+  if (sync.isSync || wanted == currentSample_ + 1) return true;
+  if (rate_ <= 0 || wanted - sync.previous > longestShownCatchUp) return false;
+  if (currentSample_ >= sync.previous && currentSample_ < wanted) return true;
+  const auto edit = editAt(movieTime);
+  SampleTiming keyFrame;
+  if (!edit || SampleTableSampleToTime(delegate, sync.previous, &keyFrame) != noError) return false;
+  if (sampleAt(std::max(edit->span.start, playRange_.start)) > sync.previous) return false;
+  return !drawsOnScreen() || edit->movieTimeAt(keyFrame.time) >= lastShownTime_;
+}
+
+std::int32_t VideoHandler::runPass(Pass& pass) {
+  const std::int32_t known = pass.inBuffer ? heldSample_ : currentSample_;
+  const bool resumes = known >= pass.sync.previous && known < pass.wanted &&
+                       (!codecNeedsOrder_ || known == lastDecodedSample_);
+  const std::int32_t first = resumes ? known + 1 : pass.sync.previous;
+  for (std::int32_t sample = first; sample <= pass.wanted; ++sample) {
+    if (sample != first && pass.budget.isSpent()) break;  // the next idle goes on from here
+    const bool shows = pass.inBuffer ? sample == pass.wanted && pass.showsWanted : true;
+    std::uint16_t flags = pass.inBuffer ? frameFlag::useBuffer : frameFlag::refuseBuffer;
+    if (sample != pass.wanted) flags |= frameFlag::catchUp;
+    if (!shows) flags |= frameFlag::decodeOnly;
+    if (pass.inBuffer && resumes) flags |= frameFlag::noNewBuffer;
+    std::uint16_t answer = 0;
+    const std::int32_t error = decodeNow(sample, flags, answer);
+    if (error) {
+      if (pass.inBuffer) heldSample_ = 0;
+      return error;
+    }
+    if (answer & frameOutFlag::usedBuffer) pass.inBuffer = true;
+    heldSample_ = pass.inBuffer ? sample : 0;
+    if (shows) {
+      currentSample_ = sample;
+      pass.drew = true;
+      ++framesShown_;
+    }
+  }
+  return noError;
+}
+
+std::int32_t VideoHandler::catchUp(std::int32_t wanted, TimeValue movieTime, bool show,
+                                   Budget budget, bool& drew) {
+  SyncState sync;
+  if (const std::int32_t error = findSyncState(delegate, wanted, sync)) return error;
+  Pass pass = {wanted, sync, show, !show || !mayDecodeInPort(wanted, sync, movieTime), budget};
+  std::int32_t error = runPass(pass);
+  // The codec can't draw straight into the port, or the buffer is a new one without the held frame.
+  for (int retries = 2; error == codecRestartError && retries > 0; --retries) {
+    pass.inBuffer = true;
+    error = runPass(pass);
+  }
+  drew = pass.drew;
+  if (drew) lastShownTime_ = movieTime;
+  return error == nothingVisibleError ? noError : error;
+}
+
+VideoHandler::Budget VideoHandler::budgetFor(std::uint32_t flags) const {
+  if (rate_ == 0 && stoppedBudget_ > 0) return Budget(stoppedBudget_);
+  if (flags & idleMustDraw) return Budget(queue_.empty() ? 0 : generousBudget);
+  if (rate_ == 0) return Budget(hints_ & hintKeyFramesOnly ? playingBudget : generousBudget);
+  return Budget(queue_.empty() ? catchUpBudget : playingBudget);
+}
+
+std::int32_t VideoHandler::drawAt(TimeValue time, std::uint32_t flags, std::uint32_t& answer) {
+  if (schedulesFrames() && (currentSample_ != 0 || !consumers_.empty()) &&
+      !(flags & idleOnlyAsking)) {
+    scheduleFrames(presentTime());
+    if (queue_.framesInFlight() > 0) return noError;
+    time = presentTime();  // frames may have been shown since the task began
+    const auto queued = queue_.covering(time);
+    if (currentSample_ != 0 && queued != queue_.end() && queued->state == QueuedFrame::done)
+      return noError;
+  }
+  std::int32_t wanted = wantedSample(time);
+  if (wanted != 0 && hints_ & hintKeyFramesOnly)
+    if (const std::int32_t keyFrame = keyFrameFor(wanted, time)) wanted = keyFrame;
+  if (wanted == 0) return noError;
+  if (wanted == currentSample_) {
+    markDoneUpTo(time);
+    return noError;
+  }
+  if (flags & idleOnlyAsking) {
+    answer |= idleWouldDraw;
+    return noError;
+  }
+  flushSequence();
+  const Budget budget = budgetFor(flags);
+  if (!queue_.empty() && queue_.covering(time) == queue_.end()) flushQueue(true);
+
+  bool drew = wanted == heldSample_ && showHeldFrame();
+  if (drew) noteShown(wanted, time);
+  const std::int32_t error = drew ? noError : catchUp(wanted, time, true, budget, drew);
+  if (drew) answer |= idleDrew;
+  if (wanted == currentSample_) markDoneUpTo(time);
+  return error;
+}
+
+// ---- The idle ----------------------------------------------------------------------------------
+
+void VideoHandler::keepQueueGoing(TimeValue time, bool drew, Budget budget) {
+  if (rate_ == 0) {
+    if (!prerolled_ && consumers_.empty()) rest();
+    return;
+  }
+  prerolled_ = false;
+  if (hints_ & hintKeyFramesOnly) return;
+  const TimeValue lookAhead = std::max(atRate(findLookAheadUnit(), rate_), 1);
+  prefetch(time, drew ? std::max(lookAhead / partOfLookAhead, 1) : lookAhead, rate_ > 0, budget);
+  if (schedulesFrames() && currentSample_ != 0) scheduleFrames(presentTime());
+}
+
+std::int32_t VideoHandler::idle(std::uint32_t flags, std::uint32_t* out, TimeValue movieTime,
+                                const ScaledTime* timeBaseTime) {
+  const Budget budget(playingBudget);
+  tell(out, 0);
+  collectReports();
+  if (playRange_.start < 0) withdrawFromConsumers();
+  if (playRange_.start < 0 || isHiddenByOthers()) return noError;
+  MediaHandlerIdle(delegate, flags, nullptr, movieTime, timeBaseTime);
+
+  synchronous_ = flags & idleSynchronous || !drawsOnScreen();
+  if (synchronous_ || flags & idleMustDraw) flushSequence();
+  if (flags & idleMustDraw) {
+    currentSample_ = 0;
+    if (codecAnswer_ & frameOutFlag::inBands) heldSample_ = 0;
+  }
+  const TimeValue time = flags & idleAtEnd && movieTime > 0 ? movieTime - 1 : movieTime;
+  std::uint32_t answer = 0;
+  std::int32_t result = noError;
+  if (TrackMapToMediaTime(time, track_) < 0) {
+    currentSample_ = 0;
+    withdrawFromConsumers();
+  } else if (result = drawAt(time, flags, answer); result == memoryFullError) {
+    flushQueue(false);
+    result = drawAt(time, flags, answer);
+  }
+  keepQueueGoing(time, answer & idleDrew, budget);
+  for (auto& input : imageInputs_) input.second.releaseImagesBefore(movieTime);
+  tell(out, answer);
+  return lastIdleResult_ = result;
+}
+
+}  // namespace lumenfold

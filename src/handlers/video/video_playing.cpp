@@ -1,0 +1,250 @@
+// Hands the queue's frames to the codec ahead of their time, and keeps the queue true to the
+// movie's rate, time and edits.
+#include <lumenfold/movies.h>
+
+#include "frame/library_lock.h"
+#include "handlers/video/video_handler.h"
+
+namespace lumenfold {
+namespace {
+
+constexpr std::int32_t schedulingBudget = 5;  // ticks
+/// A track that leans ahead shows its frames this part of a second early.
+constexpr std::int32_t leanPart = 8;
+
+}  // namespace
+
+TimeValue VideoHandler::leanAhead() const {
+  if (rate_ <= 0 || hints_ & hintNoLeanAhead || displayFlags_ & displayWithoutLeanAhead) return 0;
+  return atRate(movieScale_, rate_) / leanPart;
+}
+
+/// The last moment stands for the end.
+TimeValue VideoHandler::presentTime() const {
+  const TimeValue time = MovieGetTime(movie_, nullptr);
+  return time == playRange_.end ? time - 1 : time;
+}
+
+// ---- The queue ---------------------------------------------------------------------------------
+
+void VideoHandler::collectReports() {
+  for (const FrameQueue::Report& report : queue_.collectReports()) {
+    if (report.result != noError) continue;
+    noteShown(report.frame->sample, report.frame->start);
+    lastDecodedSample_ = currentSample_;
+    heldSample_ = report.flags & completionFlag::fromChain ? currentSample_ : 0;
+  }
+}
+
+void VideoHandler::flushQueue(bool keepCached) {
+  flushSequence();
+  queue_.remove(queue_.begin(), queue_.end(), keepCached || keepsChunks());
+  collectReports();
+  cursor_.reset();
+  prerolled_ = false;
+}
+
+/// A standing movie leaves its chunks to the cache, where it will find them if memory lasts.
+void VideoHandler::rest() {
+  if (!queue_.empty()) flushQueue(true);
+}
+
+void VideoHandler::markDoneUpTo(TimeValue time) {
+  const auto shown = queue_.covering(time);
+  if (shown == queue_.end() || shown->state == QueuedFrame::inFlight) return;
+  shown->state = QueuedFrame::done;
+  // Backward, the frames behind are those that no other depends on; forward, they are decoded.
+  queue_.remove(queue_.begin(), shown, keepsChunks());
+}
+
+bool VideoHandler::isReadyToSchedule(QueuedFrame& frame, TimeValue time) {
+  if (frame.needsIdle || frame.wrapped || !frame.chunk->isLoaded()) return false;
+  const bool late = rate_ > 0 ? frame.end <= time : frame.start > time;
+  if (late && consumers_.empty()) return false;
+  if (frame.isSync || queue_.framesInFlight() > 0) return true;
+  return frame.sample == currentSample_ + 1 &&
+         (!codecNeedsOrder_ || lastDecodedSample_ == currentSample_);
+}
+
+std::int32_t VideoHandler::scheduleFrame(QueuedFrame& frame) {
+  const SampleLocation& location = frame.location;
+  InputImage image = {location.place.descriptionIndex, nullptr,
+                      frame.chunk->bytesAt(location.offsetInChunk, location.size), location.size};
+  SampleTableGetDescription(delegate, image.descriptionIndex, &image.description);
+  if (!image.data || !handleHolds(image.description, 0, sizeof(ImageDescription)))
+    return badMovieAtomError;
+
+  const TimeValue due =
+      rate_ > 0 ? std::max(frame.start - leanAhead(), lastDueTime_ + 1) : frame.end;
+  const FrameTimeRecord time = {due,
+                                movieScale_,
+                                timeBase_,
+                                frame.end - frame.start,
+                                rate_,
+                                sizeof time,
+                                frame.sample,
+                                frameHasVirtualStart,
+                                {frame.displayStart, frame.end - frame.displayStart}};
+  constexpr std::uint16_t codecWantsBuffer = frameOutFlag::codecMarked | frameOutFlag::usedBuffer;
+  const bool inBuffer = !frame.isSync && (codecAnswer_ & codecWantsBuffer) == codecWantsBuffer;
+  const CodecCompletionProc completion = queue_.launch(frame);
+  std::uint16_t answer = 0;
+  const std::int32_t error = decode(
+      image, inBuffer ? frameFlag::noNewBuffer | frameFlag::useBuffer : frameFlag::noNewBuffer,
+      time, &completion, answer);
+  if (error) {
+    queue_.takeBack(frame);
+    collectReports();
+    return error;
+  }
+  lastDueTime_ = due;
+  heldSample_ = 0;
+  return noError;
+}
+
+/// Stops at the first frame that can't be scheduled, which is left to an idle.
+void VideoHandler::scheduleFrames(TimeValue time) {
+  collectReports();
+  if (queue_.framesInFlight() == 0 && codecAnswer_ & frameOutFlag::codecReported) {
+    codecAnswer_ &= static_cast<std::uint16_t>(
+        ~frameOutFlag::codecReported);  // its picture changes with the time
+    currentSample_ = heldSample_ = 0;
+    if (const auto shown = queue_.covering(time); shown != queue_.end())
+      shown->state = QueuedFrame::waiting;
+  }
+  const Budget budget(schedulingBudget);
+  for (QueuedFrame& frame : queue_) {
+    if (frame.state != QueuedFrame::waiting) continue;
+    if (budget.isSpent() || !isReadyToSchedule(frame, time)) break;
+    const std::int32_t error = scheduleFrame(frame);
+    if (error == cannotScheduleError) stalled_ = true;
+    if (error) break;
+  }
+}
+
+// A read that ends on the service thread has its frames scheduled at once, unless somebody is at
+// work in the library: then an idle is not far.
+void VideoHandler::readEnded(void* bytes, Word handler, ErrorCode result) {
+  noteChunkRead(headerBefore<ChunkBlockHeader>(bytes), result);
+  if (result != noError || !isInterruptThread()) return;
+  const std::unique_lock lock(libraryMutex, std::try_to_lock);
+  if (!lock) return;
+  VideoHandler& self = *fromWord<VideoHandler*>(handler);
+  if (self.busy == 0 && self.schedulesFrames() && self.currentSample_ != 0)
+    self.scheduleFrames(self.presentTime());
+}
+
+// ---- Starting and stopping ---------------------------------------------------------------------
+
+std::int32_t VideoHandler::preroll(TimeValue time, FixedPoint rate) {
+  flushQueue(true);
+  if (playRange_.start < 0 || (rate < 0 ? time < playRange_.start : time > playRange_.end))
+    return noError;
+  sizeQueue();
+  prerollTime_ = std::max(time, 0);
+  prefetch(time, atRate(movieScale_, rate), rate >= 0, Budget());
+  prerolled_ = true;
+  prerolledForward_ = rate >= 0;
+  return noError;
+}
+
+std::int32_t VideoHandler::prerollComplete() {
+  const TimeValue time = std::exchange(prerollTime_, -1);
+  if (time < 0) return noError;
+  for (QueuedFrame& frame : queue_)
+    if (chunks_.complete(*frame.chunk) != noError) break;
+
+  std::int32_t error = noError;
+  if (const std::int32_t sample = sampleAt(time); sample != 0 && consumers_.empty()) {
+    SampleData data;
+    SyncState sync;
+    error = loadSample(sample, data);
+    if (!error && !acceptsDescription(data.image)) error = startSequence(data.image);
+    if (!error) error = findSyncState(delegate, sample, sync);
+    const bool isNear = sync.isSync || sample == currentSample_ || sample == currentSample_ + 1 ||
+                        sample == heldSample_;
+    if (bool drew = false; !error && !isNear) error = catchUp(sample, time, false, Budget(), drew);
+  }
+  const std::int32_t first = std::exchange(firstTouchedChunk_, 0),
+                     last = std::exchange(lastTouchedChunk_, 0);
+  if (last != 0 && !keepsChunks()) ChunkCacheAct(delegate, first, last, chunksRelease, nullptr, 0);
+  return error == nothingVisibleError ? noError : error;
+}
+
+std::int32_t VideoHandler::setRate(FixedPoint rate) {
+  const FixedPoint before = std::exchange(rate_, rate);
+  if (rate == before) return noError;
+  const bool queuedForward = before != 0 ? before > 0 : prerolledForward_;
+  if (rate == 0 || queuedForward != (rate > 0)) flushQueue(true);
+  flushSequence();
+  stalled_ = false;
+  if (rate == 0 && !consumers_.empty()) currentSample_ = 0;  // they get the standing frame anew
+  sendOptions();
+  return noError;
+}
+
+// What is queued stays when the movie goes on from there, as it does when a loop wraps.
+std::int32_t VideoHandler::timeChanged() {
+  flushSequence();
+  lastShownTime_ = rate_ > 0 ? -1 : lastShownTime_;
+  if (!consumers_.empty() || codecAnswer_ & frameOutFlag::codecReported)
+    currentSample_ = heldSample_ = 0;
+  if (queue_.empty() || !cursor_) {
+    flushQueue(true);
+    return noError;
+  }
+  const TimeValue time = presentTime();
+  if (queue_.covering(time) == queue_.end() && cursor_->wrapped) {
+    const auto nextPass = std::find_if(queue_.begin(), queue_.end(),
+                                       [](const QueuedFrame& frame) { return frame.wrapped; });
+    queue_.remove(queue_.begin(), nextPass, keepsChunks());
+    for (QueuedFrame& frame : queue_) frame.wrapped = false;
+    cursor_->wrapped = false;
+  }
+  if (queue_.covering(time) == queue_.end()) flushQueue(keepsChunks());
+  for (QueuedFrame& frame : queue_) frame.state = QueuedFrame::waiting;
+  if (!queue_.empty()) queue_.covering(time)->needsIdle = true;
+  return noError;
+}
+
+// ---- The track ---------------------------------------------------------------------------------
+
+std::int32_t VideoHandler::setEnabled(bool enabled) {
+  if (!enabled) {
+    flushQueue(false);
+    withdrawFromConsumers();
+    setPort(port_, device_);
+  }
+  const std::int32_t error = MediaHandlerSetEnabled(delegate, enabled);
+  playRange_ = findPlayRange();
+  return error;
+}
+
+std::int32_t VideoHandler::editsChanged(TimeValue time, TimeValue duration) {
+  const std::int32_t error = MediaHandlerEditsChanged(delegate, time, duration);
+  flushQueue(true);
+  queue_.capacity = 0;
+  playRange_ = findPlayRange();
+  return error;
+}
+
+std::int32_t VideoHandler::setPlayRange(TimeValue, TimeValue) {
+  if (const TimeSpan before = std::exchange(playRange_, findPlayRange()); before != playRange_)
+    flushQueue(true);
+  return noError;
+}
+
+std::int32_t VideoHandler::setMediaTimeScale(TimeScale scale) {
+  flushQueue(true);
+  mediaScale_ = scale;
+  return MediaHandlerSetMediaTimeScale(delegate, scale);
+}
+
+std::int32_t VideoHandler::setMovieTimeScale(TimeScale scale) {
+  flushQueue(true);
+  movieScale_ = scale;
+  playRange_ = findPlayRange();
+  return noError;
+}
+
+}  // namespace lumenfold
