@@ -63,13 +63,13 @@ struct [[gnu::packed]] RatioExpansionState {
 };
 
 /// Each works on one channel, counted from 1, of interleaved input, and writes without gaps.
-/// Samples are 8-bit offset binary; either state may be null. A packet is six samples: two bytes at
-/// 3:1, one at 6:1.
+/// Samples are 8-bit offset binary. A packet is six samples: two bytes at 3:1, one at 6:1. Either
+/// state may be null; without `after`, `before` itself is brought up to date.
 using RatioCompression = void(const void* samples, void* packets, std::uint32_t sampleCount,
-                              const RatioCompressionState* before, RatioCompressionState* after,
+                              RatioCompressionState* before, RatioCompressionState* after,
                               std::uint32_t channelCount, std::uint32_t channel);
 using RatioExpansion = void(const void* packets, void* samples, std::uint32_t packetCount,
-                            const RatioExpansionState* before, RatioExpansionState* after,
+                            RatioExpansionState* before, RatioExpansionState* after,
                             std::uint32_t channelCount, std::uint32_t channel);
 
 inline constexpr Operation<0x25, 21, RatioCompression> Compress3to1;

@@ -59,12 +59,6 @@ inline SoundFrames framesOf(const SoundSamples& stereo) {
   return reinterpreted<platform::StereoFrame>(stereo);
 }
 
-template <typename T>
-std::vector<T> operator+(std::vector<T> first, const std::vector<T>& second) {
-  first.insert(first.end(), second.begin(), second.end());
-  return first;
-}
-
 class Listening : public testing::Test {
  protected:
   /// What has been heard when so much more time has passed.

@@ -50,6 +50,13 @@ std::vector<To> reinterpreted(const std::vector<From>& from) {
   return to;
 }
 
+/// One behind the other.
+template <typename T>
+std::vector<T> operator+(std::vector<T> first, const std::vector<T>& second) {
+  first.insert(first.end(), second.begin(), second.end());
+  return first;
+}
+
 /// A header for samples that stay the caller's: 8-bit offset binary, or 16-bit.
 template <typename Sample>
 AddressedSoundHeader soundHeaderFor(const std::vector<Sample>& samples, std::uint32_t channels,
@@ -80,7 +87,8 @@ inline std::size_t silentFramesBefore(const SoundFrames& frames) {
 /// Without the silence before and behind.
 inline SoundFrames audible(SoundFrames frames) {
   while (!frames.empty() && frames.back() == platform::StereoFrame{}) frames.pop_back();
-  frames.erase(frames.begin(), frames.begin() + static_cast<std::ptrdiff_t>(silentFramesBefore(frames)));
+  frames.erase(frames.begin(),
+               frames.begin() + static_cast<std::ptrdiff_t>(silentFramesBefore(frames)));
   return frames;
 }
 
@@ -95,7 +103,8 @@ inline double pitchOf(std::span<const platform::StereoFrame> frames, double rate
 }
 
 /// In decibels, over as many samples as both have.
-inline double signalToNoise(std::span<const std::int16_t> wanted, std::span<const std::int16_t> got) {
+inline double signalToNoise(std::span<const std::int16_t> wanted,
+                            std::span<const std::int16_t> got) {
   double signal = 0, noise = 0;
   for (std::size_t i = 0; i < std::min(wanted.size(), got.size()); ++i) {
     signal += std::pow(wanted[i], 2);

@@ -60,6 +60,7 @@ bool openSound(SoundSupply soundSupply) {
   wanted.callback = fill;
   supply = soundSupply;
   device = library->OpenAudioDevice(nullptr, 0, &wanted, &given, SDL_AUDIO_ALLOW_FREQUENCY_CHANGE);
+  library->TLSCleanup();  // what SDL keeps for this thread, which soon ends
   if (device == 0) {
     library->stop(SDL_INIT_AUDIO);
     return false;
