@@ -89,6 +89,13 @@ class Window {
         if (const int key = keyCodeOf(event.key.keysym.sym))
           event.key.state == SDL_PRESSED ? desktop::pressKey(key) : desktop::releaseKey(key);
         return;
+      case SDL_DROPFILE: {
+        SDL_Point mouse, corner;
+        sdl_.GetGlobalMouseState(&mouse.x, &mouse.y);  // no motion is reported during a drag
+        sdl_.GetWindowPosition(window_, &corner.x, &corner.y);
+        desktop::dropFiles(mouse.x - corner.x, mouse.y - corner.y, {event.drop.file});
+        return sdl_.free(event.drop.file);
+      }
       case SDL_WINDOWEVENT:
         if (event.window.event == SDL_WINDOWEVENT_CLOSE) desktop::requestClose();
         damaged_ |= event.window.event == SDL_WINDOWEVENT_EXPOSED ||

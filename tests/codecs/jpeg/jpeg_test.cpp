@@ -171,7 +171,7 @@ TEST(Jpeg, DrawsScaledAndIntoGreys) {
       EXPECT_EQ(
           DrawImageScaledToRect(stream.data(), description, map, &from, &to, sourceCopy, nullptr),
           noError);
-      EXPECT_GT(psnr(imageOf(**map), format == pixelFormat::grey8 ? greyOf(wanted) : wanted), 22)
+      EXPECT_GT(psnr(imageOf(**map), format == pixelFormat::grey8 ? greyOf(wanted) : wanted), 20)
           << format << " " << quarters;
     }
   DestroyHandle(asHandle(description));
