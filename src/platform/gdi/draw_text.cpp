@@ -78,6 +78,19 @@ class ClipTo {
   std::optional<Region> before_;
 };
 
+/// One character is underlined. None is drawn twice: smooth edges would add up.
+void drawMarked(ContextObject& context, TextFont& font, Text text, std::size_t mark, std::int32_t x,
+                std::int32_t y) {
+  const auto plain = context.font;
+  font.draw(text.substr(0, mark), x, y);
+  context.font = std::make_shared<FontObject>();
+  context.font->font = plain->font;
+  context.font->font.lfUnderline = 1;
+  font.draw(text.substr(mark, 1), x + font.widthOf(text.substr(0, mark)), y);
+  context.font = plain;
+  font.draw(text.substr(mark + 1), x + font.widthOf(text.substr(0, mark + 1)), y);
+}
+
 void drawLines(ContextObject& context, TextFont& font, Text text, std::span<const Line> lines,
                const RECT& area, std::uint32_t format, std::size_t marked) {
   std::int32_t y = area.top + font.ascent();
@@ -89,17 +102,8 @@ void drawLines(ContextObject& context, TextFont& font, Text text, std::span<cons
     const std::int32_t x = area.left + (format & DT_CENTER  ? room / 2
                                         : format & DT_RIGHT ? room
                                                             : 0);
-    font.draw(shown, x, y);
-    if (marked >= line.start && marked < line.start + line.length) {
-      const auto before = context.font;
-      auto underlined = std::make_shared<FontObject>();
-      underlined->font = before->font;
-      underlined->font.lfUnderline = 1;
-      context.font = underlined;
-      const std::size_t index = marked - line.start;
-      font.draw(shown.substr(index, 1), x + font.widthOf(shown.substr(0, index)), y);
-      context.font = before;
-    }
+    const bool hasMark = marked >= line.start && marked < line.start + line.length;
+    hasMark ? drawMarked(context, font, shown, marked - line.start, x, y) : font.draw(shown, x, y);
     y += font.height();
   }
 }

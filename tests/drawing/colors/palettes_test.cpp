@@ -8,8 +8,9 @@
 
 #include "drawing/colors/colors.h"
 #include "frame/globals.h"
-#include "frame/operations.h"
 #include "support/compiled_resources.h"
+#include "support/desktop_user.h"
+#include "support/native_windows.h"
 #include "support/plain_pixels.h"
 
 using namespace lumenfold;
@@ -354,6 +355,27 @@ TEST_F(IndexedDesktop, ShowsTheFrontWindowsPalette) {
   SetPaletteUpdates(other, 2);
   ActivatePortPalette(&front);
   EXPECT_EQ(takeRedrawn(), (std::vector<const DrawingPort*>{&front}));
+}
+
+TEST_F(IndexedDesktop, TakesItsColoursBackFromAForeignWindow) {
+  using namespace platform;
+  SetPortPalette(&front, paletteWith({white, black, rare}), 0);
+  ActivatePortPalette(&front);
+  dispatchMessages();
+  takeRedrawn();
+  const HWND foreign = CreateWindowExA(0, paperClass(), "", WS_POPUP, 0, 0, 9, 9, nullptr, nullptr,
+                                       nullptr, nullptr);
+  LOGPALETTE theirs{.palNumEntries = 256};  // all black
+  for (PALETTEENTRY& each : theirs.palPalEntry) each.peFlags = PC_NOCOLLAPSE;
+  const HDC context = GetDC(foreign);
+  SelectPalette(context, CreatePalette(&theirs), false);
+  RealizePalette(context);
+  ReleaseDC(foreign, context);
+  ASSERT_EQ(shownWhenPainted(&front, rare), 0u);
+  dispatchMessages();
+  EXPECT_EQ(takeRedrawn().size(), 2u);
+  EXPECT_EQ(shownWhenPainted(&front, rare), 0x17429Bu);
+  DestroyWindow(foreign);
 }
 
 TEST_F(IndexedDesktop, ShowsEntriesThatAreSet) {

@@ -294,6 +294,26 @@ TEST(ClientWindows, AnIdleLoopGetsTheHeartbeatAndItsQuitMessage) {
   EXPECT_EQ(message.wParam, 3u);
 }
 
+TEST(DialogWindows, HaveTheButtonColourAndGiveTheirControlsTheUsualFont) {
+  using namespace platform;
+  desktop::setButtonColors(0x102030, 0);
+  const TestWindow dialog({40, 40, 200, 300}, windowFrame::titled, asOwnerlessDialog);
+  desktop::setButtonColors(0xC0C0C0, 0);
+  EXPECT_EQ(dialog->backgroundColor, (RGBTriple{0x1010, 0x2020, 0x3030}));
+  EXPECT_EQ(desktop::picture().at(100, 100), 0xC0C0C0u);
+  const WNDCLASSA control{.lpfnWndProc = recordMessage, .lpszClassName = "Control"};
+  RegisterClassA(&control);
+  SetCurrentPort(dialog);
+  SetPortTextFont(1);
+  for (const std::int16_t size : {12, 9}) {
+    SetPortTextSize(size);
+    received.clear();
+    CreateWindowExA(0, "Control", "", WS_CHILD, 0, 0, 9, 9, dialog.native(), nullptr, nullptr,
+                    nullptr);
+    EXPECT_EQ(std::ranges::count(received, WM_SETFONT), size == 9);
+  }
+}
+
 // ---- Drawing
 
 TEST(Windows, ArePaintedExactlyWhereTheyShowOnEveryWay) {
