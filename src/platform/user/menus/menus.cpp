@@ -177,7 +177,7 @@ static std::vector<std::pair<std::uint32_t, DRAWITEMSTRUCT>> ownerDrawnItems(HWN
     for (int index = 0; const MenuItem& each : bar->items) {
       const std::uint32_t state = index == bar->selected ? ODS_SELECTED : 0;
       if (each.flags & MF_OWNERDRAW)
-        found.push_back({index,
+        found.push_back({static_cast<std::uint32_t>(index),
                          {ODT_MENU, 0, static_cast<std::int32_t>(each.id), ODA_DRAWENTIRE, state,
                           reinterpret_cast<HWND>(w.menu), nullptr,
                           moved(each.place, area.left, area.top + 1), each.data}});
