@@ -133,11 +133,11 @@ Conversion conversionOfIndices(FourCharacterCode destination, bool translates) {
 
 }  // namespace
 
-void addDither(const std::uint8_t* from, std::uint8_t* to, int count, Dithering dither) {
-  const auto* amounts = reinterpret_cast<const std::uint8_t*>(dither);
+void addDither(Source from, Target to, int count, Dithering dither) {
+  const Source amounts = reinterpret_cast<const std::uint8_t*>(dither);
   for (int i = 0; i < 4 * count; ++i) {
-    const auto room = static_cast<std::uint8_t>(~from[i]);
-    to[i] = static_cast<std::uint8_t>(from[i] + std::min(amounts[i], room));
+    const std::uint8_t level = from[i], amount = amounts[i], room = 255 - level;
+    to[i] = static_cast<std::uint8_t>(level + (amount < room ? amount : room));
   }
 }
 
