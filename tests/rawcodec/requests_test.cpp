@@ -1,6 +1,9 @@
 // The uncompressed codec, asked directly.
 #include "raw_images.h"
 
+extern "C" [[gnu::weak]] int __sanitizer_install_malloc_and_free_hooks(
+    void (*onAllocation)(const void*, std::size_t), void (*onRelease)(const void*));
+
 namespace lumenfold {
 namespace {
 
@@ -218,6 +221,42 @@ TEST_F(RawRequests, AMatrixWithoutAnInverseDoesNoHarm) {
     BandRequestFor request(image, world.port(), matrix);
     request.destinationRect = {-30000, -30000, 30000, 30000};
     EXPECT_EQ(request.sendTo(codec), noError);
+  }
+}
+
+TEST_F(RawRequests, AfterAnAbortBandsAreRefusedUntilOneResumes) {
+  const ShownImage shown(image, world.port());  // has no screen access to give before it has drawn
+  BandRequestFor request(image, world.port());
+  request.sequence = shown.sequence;
+  request.callFlags = frameFlag::stopAfterAbort;
+  ASSERT_EQ(request.sendTo(codec), noError);
+  EXPECT_EQ(shownIn(world), TestImage(10, 20));
+
+  ASSERT_EQ(shown.draw(), noError);
+  fillBytes(world, 0);
+  request.data = image.data.data();
+  EXPECT_EQ(CodecBandDecompress(codec, &request), codecAbortedError);
+  request.callFlags = frameFlag::resumeAfterAbort;
+  EXPECT_EQ(CodecBandDecompress(codec, &request), noError);
+  EXPECT_EQ(shownIn(world), picture);
+}
+
+TEST_F(RawRequests, ASteadyFrameAllocatesNothing) {
+  if (!__sanitizer_install_malloc_and_free_hooks) GTEST_SKIP() << "only a sanitizer can count";
+  static thread_local int allocations = 0;
+  __sanitizer_install_malloc_and_free_hooks([](const void*, std::size_t) { ++allocations; },
+                                            [](const void*) {});
+  const World indexed(8, picture.bounds());
+  TransformMatrix turned = identityMatrix;
+  RotateMatrixAbout(&turned, 10 * fixedOne, 0, 0);
+  for (const TransformMatrix& matrix : {identityMatrix, scaledAndMoved(1.5, 1.5), turned}) {
+    BandRequestFor request(image, indexed.port(), matrix);
+    ASSERT_EQ(request.sendTo(codec), noError);
+    request.data = image.data.data();
+    request.conditionFlags = codecCondition::firstBand | codecCondition::lastBand;
+    const int before = allocations;
+    ASSERT_EQ(CodecBandDecompress(codec, &request), noError);
+    EXPECT_EQ(allocations, before);
   }
 }
 
