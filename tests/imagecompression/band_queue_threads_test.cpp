@@ -46,7 +46,8 @@ class BandQueueOf : public testing::TestWithParam<FourCharacterCode> {
   }
 
   std::int32_t queue(int n, int dueAt = -1) {
-    const FrameTimeRecord when{.value = dueAt < 0 ? n : dueAt, .scale = 100, .base = base, .rate = fixedOne};
+    const FrameTimeRecord when{
+        .value = dueAt < 0 ? n : dueAt, .scale = 100, .base = base, .rate = fixedOne};
     request.data = frames[n].data;
     request.frameTime = &when;
     request.completionProc = {report, toWord(&frames[n])};
@@ -73,7 +74,8 @@ class BandQueueOf : public testing::TestWithParam<FourCharacterCode> {
 
   const platform::StoppedClock stopped;
   const plain::World world{pixelFormat::bgra, {0, 0, 1, 2}};
-  DescribedImage image{GetParam(), GetParam() == rawCodecType ? 32 : 24, 2, 1, std::vector<std::uint8_t>(8)};
+  DescribedImage image{GetParam(), GetParam() == rawCodecType ? 32 : 24, 2, 1,
+                       std::vector<std::uint8_t>(8)};
   std::optional<ShownImage> shown;
   OwnedInstance codec{OpenFirstMatchingInstance(decompressorType, GetParam())};
   BandRequestFor request{image, world.port()};
@@ -95,6 +97,20 @@ TEST_P(BandQueueOf, ThirtyFramesAppearInTheirOrderAndAtTheirTime) {
   }
   EXPECT_EQ(CodecBusy(codec, nullptr), 0);
   EXPECT_EQ(queue(31), noError);
+}
+
+TEST_P(BandQueueOf, ASequenceSchedulesItsFramesThere) {
+  for (int n = 1; n <= 3; ++n) {
+    const FrameTimeRecord when{.value = n, .scale = 100, .base = base, .rate = fixedOne};
+    const CodecCompletionProc completion{report, toWord(&frames[n])};
+    ASSERT_EQ(RunDecompressionFrameWithParams(shown->sequence, frames[n].data, 8, 0, nullptr,
+                                              &completion, &when),
+              noError);
+  }
+  platform::letTimePass(25);
+  shown.reset();
+  EXPECT_EQ(takeReports(),
+            Reports({{1, 0, drawnFlags, 1}, {2, 0, drawnFlags, 2}, {3, -1, cancelledFlags}}));
 }
 
 TEST_P(BandQueueOf, DroppingFlushingAndClosingLeaveNothingBehind) {

@@ -14,7 +14,8 @@ ErrorCode compress(const World& source, DescribedImage& into, std::uint32_t qual
   into.data.assign(4096, 0xEE);
   const ErrorCode error = CompressStillImageWithOptions(
       GetOffscreenPixelMap(source.port()), &all, (*into.description)->depth, quality, rawCodecType,
-      CodecChoiceAny, colors, 0, flush ? 64 : 0, flush, nullptr, into.description, into.data.data());
+      CodecChoiceAny, colors, 0, flush ? 64 : 0, flush, nullptr, into.description,
+      into.data.data());
   into.data.resize((*into.description)->dataSize);
   return error;
 }
@@ -42,7 +43,8 @@ TEST(RawImages, ComeBackAtEveryDepth) {
 
     Bytes rows;
     const FlushProcRecord flush{[](const std::uint8_t* data, std::int32_t count, Word to) {
-                                  std::copy_n(data, count, std::back_inserter(*reinterpret_cast<Bytes*>(to)));
+                                  std::copy_n(data, count,
+                                              std::back_inserter(*reinterpret_cast<Bytes*>(to)));
                                   return noError;
                                 },
                                 toWord(&rows)};
@@ -60,7 +62,8 @@ TEST(RawImages, IndicesBecomeTheirColorsInEveryFormat) {
     DescribedImage image(rawCodecType, depth, 0, 0);
     ASSERT_EQ(compress(source, image, normalQuality), noError);
     for (const FourCharacterCode format : {16u, little565, bgr24, rgba})
-      EXPECT_LE(largestDifference(drawn(image, format, image.bounds()), colors), 7) << depth << " " << format;
+      EXPECT_LE(largestDifference(drawn(image, format, image.bounds()), colors), 7)
+          << depth << " " << format;
   }
 }
 
@@ -90,8 +93,9 @@ TEST(RawImages, MirrorsAndQuarterTurnsOnlyRearrange) {
     OffsetMatrix(&matrix, turned.height * fixedOne, 0);
     const TestImage before = turned;
     turned = drawn(rawImage(before), bgra, sized(before.height, before.width), matrix);
-    ASSERT_EQ(turned, paintedImage(before.height, before.width,
-                                   [&](int x, int y) { return before.at(y, before.height - 1 - x); }));
+    ASSERT_EQ(turned, paintedImage(before.height, before.width, [&](int x, int y) {
+                return before.at(y, before.height - 1 - x);
+              }));
   }
   EXPECT_EQ(turned, picture);
 }
@@ -99,12 +103,14 @@ TEST(RawImages, MirrorsAndQuarterTurnsOnlyRearrange) {
 TEST(RawImages, DoublingAveragesUnlessMasked) {
   const TestImage picture = paintedImage(2, 2, [](int x, int y) { return 10u + 20 * x + 100 * y; });
   EXPECT_EQ(drawn(rawImage(picture), bgra, sized(4, 4), scaledAndMoved(2, 2)).pixels,
-            std::vector<std::uint32_t>({10, 20, 30, 30, 60, 70, 30, 30, 110, 110, 130, 130, 110, 110, 130, 130}));
+            std::vector<std::uint32_t>(
+                {10, 20, 30, 30, 60, 70, 30, 30, 110, 110, 130, 130, 110, 110, 130, 130}));
   plain::PixelSet most(sized(4, 4));
   most.toggle(sized(4, 4)), most.toggle({3, 3, 4, 4});
   ScanRegion** clip = most.newRegion();
   EXPECT_EQ(drawn(rawImage(picture), bgra, sized(4, 4), scaledAndMoved(2, 2), 0, clip).pixels,
-            std::vector<std::uint32_t>({10, 10, 30, 30, 10, 10, 30, 30, 110, 110, 130, 130, 110, 110, 130, 0}));
+            std::vector<std::uint32_t>(
+                {10, 10, 30, 30, 10, 10, 30, 30, 110, 110, 130, 130, 110, 110, 130, 0}));
   DisposeRegionHandle(clip);
 }
 
@@ -132,7 +138,8 @@ TEST(RawImages, EveryPixelComesFromWhereTheMatrixSays) {
       for (int x = 0; x < shown.width; ++x) {
         if (shown.at(x, y) == 0) continue;
         const double u = redOf(shown.at(x, y)) + 0.5, v = greenOf(shown.at(x, y)) + 0.5;
-        ASSERT_LT(std::hypot(mapped(u, v, 0) - x - 0.5, mapped(u, v, 1) - y - 0.5), 2.2) << x << ", " << y;
+        ASSERT_LT(std::hypot(mapped(u, v, 0) - x - 0.5, mapped(u, v, 1) - y - 0.5), 2.2)
+            << x << ", " << y;
       }
     }
     for (int v = 2; v < 15; ++v)
@@ -152,8 +159,9 @@ TEST(RawImages, AClipLetsThroughItsOwnPixelsOfTheWholePicture) {
       plain::PixelSet set = plain::randomSet(random, bounds, 9);
       for (int side = 0; side < 2; ++side, set.toggle(bounds)) {
         ScanRegion** clip = set.newRegion();
-        EXPECT_EQ(drawn(image, format, bounds, matrix, sourceCopy, clip),
-                  paintedImage(48, 40, [&](int x, int y) { return set.has(x, y) ? whole.at(x, y) : 0; }))
+        EXPECT_EQ(
+            drawn(image, format, bounds, matrix, sourceCopy, clip),
+            paintedImage(48, 40, [&](int x, int y) { return set.has(x, y) ? whole.at(x, y) : 0; }))
             << &matrix - all.data();
         DisposeRegionHandle(clip);
       }
@@ -167,12 +175,17 @@ TEST(RawImages, AlphaBlendsIntoEveryDepthAndTheKeyColorStaysOut) {
     const World world(format, sized(4, 4));
     EraseRectangle(&world.pixels().bounds);
     ASSERT_EQ(ShownImage(halfRed, world.port(), identityMatrix, straightAlphaMode).draw(), noError);
-    EXPECT_LE(largestDifference(shownIn(world), TestImage(4, 4, 0xFF7F7F)), format == 8 ? 51 : format == little555 ? 8 : 0) << format;
+    EXPECT_LE(largestDifference(shownIn(world), TestImage(4, 4, 0xFF7F7F)), format == 8 ? 51
+                                                                            : format == little555
+                                                                                ? 8
+                                                                                : 0)
+        << format;
   }
 
   const World world(32, sized(3, 1));
   fillBytes(world, 0);
-  const DescribedImage image = rawImage(paintedImage(3, 1, [](int x, int) { return 0x102030u + x; }));
+  const DescribedImage image =
+      rawImage(paintedImage(3, 1, [](int x, int) { return 0x102030u + x; }));
   const ShownImage shown(image, world.port());
   const RGBTriple key{0x1000, 0x2000, 0x3100};
   SequenceSetTransferMode(shown.sequence, transparentMode, &key);
@@ -193,6 +206,7 @@ TEST(RawImages, WhatHasNoLoopIsDrawnByTheDrawingLayerButNotAtATime) {
                {24, little555, 2, sourceCopy, normalQuality},
                {32, bgra, 0.5, sourceCopy, highQuality},
                {32, 8, 1, ditherCopy, highQuality}};
+  RegisterMovieClient();
   const TimeBase base = TimeBaseNew();
   for (const auto& each : cases) {
     SCOPED_TRACE(&each - cases);
@@ -203,7 +217,8 @@ TEST(RawImages, WhatHasNoLoopIsDrawnByTheDrawingLayerButNotAtATime) {
     const Rectangle to = sized(12 * each.scale, 8 * each.scale);
     const World wanted(each.destination, to), got(each.destination, to);
     SetCurrentPortAndDevice(wanted.port(), nullptr);
-    TransferBits(&source.port()->bitmap, &wanted.port()->bitmap, &source.pixels().bounds, &to, each.mode, nullptr);
+    TransferBits(&source.port()->bitmap, &wanted.port()->bitmap, &source.pixels().bounds, &to,
+                 each.mode, nullptr);
 
     SetCurrentPortAndDevice(got.port(), nullptr);
     SetForeColorConstant(redColor);  // which must not tint the image
@@ -217,6 +232,7 @@ TEST(RawImages, WhatHasNoLoopIsDrawnByTheDrawingLayerButNotAtATime) {
               cannotScheduleError);
   }
   TimeBaseDispose(base);
+  UnregisterMovieClient();
 }
 
 }  // namespace

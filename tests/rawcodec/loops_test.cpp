@@ -1,7 +1,7 @@
 // Every loop against a plain model that works out each destination pixel by itself.
 #include <gtest/gtest.h>
+#include <lumenfold/platform/processor.h>
 
-#include <optional>
 #include <random>
 
 #include "drawing/ports/pixel_formats.h"
@@ -15,7 +15,8 @@ using Format = FourCharacterCode;
 using Bytes = std::vector<std::uint8_t>;
 using enum Geometry;
 
-constexpr Format allFormats[] = {8, 16, little555, little565, 24, bgr24, 32, bgra, abgr, rgba, grey8, 4, big565};
+constexpr Format allFormats[] = {8,    16,   little555, little565, 24, bgr24, 32,
+                                 bgra, abgr, rgba,      grey8,     4,  big565};
 
 int sizeOf(Format format) { return bitsPerPixel(format) / 8; }
 bool is16(Format format) { return sizeOf(format) == 2 && format != big565; }
@@ -60,7 +61,9 @@ Color split888(std::uint32_t word) {
   return {int(word >> 16 & 255), int(word >> 8 & 255), int(word & 255), int(word >> 24)};
 }
 Color cut(const Color& c) { return {c[0] >> 3, c[1] >> 3, c[2] >> 3, 0}; }
-int grey(const Color& c) { return 255 - ((19589 * c[0] + 38443 * c[1] + 7497 * c[2] + 32768) >> 16); }
+int grey(const Color& c) {
+  return 255 - ((19589 * c[0] + 38443 * c[1] + 7497 * c[2] + 32768) >> 16);
+}
 
 Color get(Format format, const std::uint8_t* p) {
   if (format == 16) return split555(p[0] << 8 | p[1]);
@@ -156,7 +159,8 @@ class Trial {
     block_.readable = {0, 0, rows_, columns_};
     const auto stepping = [&](int size) {
       const FixedPoint step = 0x2000 + pick(0x18000);
-      if (wish_.geometry == general && pick(2)) return Stepping{size * fixedOne + pick(fixedOne), -step};
+      if (wish_.geometry == general && pick(2))
+        return Stepping{size * fixedOne + pick(fixedOne), -step};
       return Stepping{pick(fixedOne * 3 / 2), step};
     };
     if (wish_.geometry != oneToOne) block_.stepRecord = {stepping(columns_), stepping(rows_)};
@@ -225,7 +229,9 @@ class Trial {
     return lookup[c[0] << 9 | c[1] << 4 | c[2] >> 1] >> 8 * byte;
   }
 
-  void write(const Color& c, std::uint8_t* to) const { put(to_, to, is16(to_) && !isNarrow() ? cut(c) : c); }
+  void write(const Color& c, std::uint8_t* to) const {
+    put(to_, to, is16(to_) && !isNarrow() ? cut(c) : c);
+  }
 
   void copy(const std::uint8_t* from, std::uint8_t* to, int dither, int byte) const {
     if (from_ == 8 && to_ == 8) {
@@ -281,7 +287,8 @@ class Trial {
     }
     const Color d = sizeOf(to_) == 1 ? split888(block_.colors.palette[*to]) : get(to_, to);
     Color c{};
-    for (int n = 0; n < 3; ++n) c[n] = blended(mode, s[n], weighted ? weights[n] * a / 255 : a, d[n]);
+    for (int n = 0; n < 3; ++n)
+      c[n] = blended(mode, s[n], weighted ? weights[n] * a / 255 : a, d[n]);
     if (sizeOf(to_) > 1) return put(to_, to, c);
     *to = indexOf(c, (block_.width - 1 - x + lastOfCycle[(block_.height - 1 - y) % 4]) % 4);
   }
@@ -312,11 +319,13 @@ class Trial {
 std::string describe(const TransferWish& wish) {
   return (testing::Message() << std::hex << wish.source << " to " << wish.destination << ", mode "
                              << wish.mode << ", geometry " << static_cast<int>(wish.geometry)
-                             << (wish.masked ? ", masked" : "") << (wish.translates ? ", translating" : ""))
+                             << (wish.masked ? ", masked" : "")
+                             << (wish.translates ? ", translating" : ""))
       .GetString();
 }
 
 void tryLoop(const TransferWish& wish, std::mt19937& random, int width, int height) {
+  const platform::VectorLimit limit(platform::allVectors[random() % 3]);
   const PixelTransferLoop loop = SelectPixelTransferLoop(wish);
   const bool byTable = wish.geometry == general && random() % 2;
   ASSERT_TRUE(Trial(wish, random, width, height, byTable).agreesWith(loop))
@@ -329,8 +338,10 @@ TEST(PixelLoops, EachExistsWhereItShouldAndDrawsWhatTheModelSays) {
     for (const Format source : allFormats) {
       for (const Format destination : allFormats) {
         for (int kind = 0; kind < (source == 8 && destination == 8 ? 16 : 8); ++kind) {
-          TransferWish wish{source, destination, false, mode, Geometry(kind % 4), kind >= 8, (kind & 4) != 0};
-          ASSERT_EQ(static_cast<bool>(SelectPixelTransferLoop(wish)), hasLoop(wish)) << describe(wish);
+          TransferWish wish{source,    destination,    false, mode, Geometry(kind % 4),
+                            kind >= 8, (kind & 4) != 0};
+          ASSERT_EQ(static_cast<bool>(SelectPixelTransferLoop(wish)), hasLoop(wish))
+              << describe(wish);
           for (int round = 0; round < 5 && hasLoop(wish); ++round)
             ASSERT_NO_FATAL_FAILURE(tryLoop(wish, random, 2 + random() % 15, 2 + random() % 7));
           wish.outOfReach = true;
@@ -346,7 +357,8 @@ TEST(PixelLoops, PatternsRunOnFromStripToStrip) {
   for (const Format destination : {Format{8}, little565, bgra}) {
     for (const Geometry geometry : {oneToOne, doubling, scaled, general, general, general}) {
       for (const bool masked : {false, true})
-        tryLoop({32, destination, false, ditherCopy, geometry, false, masked}, random, 2 * longestRun + 7, 4);
+        tryLoop({32, destination, false, ditherCopy, geometry, false, masked}, random,
+                2 * longestRun + 7, 4);
     }
   }
 }
@@ -377,7 +389,8 @@ TEST(PixelLoops, StraightAlphaFollowsItsFormulaForAllValues) {
   // Red, green and blue carry three source values at a time, against one value beneath.
   std::vector<std::uint32_t> source;
   for (std::uint32_t a = 1; a < 256; ++a)
-    for (std::uint32_t s = 0; s < 86; ++s) source.push_back(a << 24 | (s + 170) << 16 | (s + 85) << 8 | s);
+    for (std::uint32_t s = 0; s < 86; ++s)
+      source.push_back(a << 24 | (s + 170) << 16 | (s + 85) << 8 | s);
   const std::uint32_t* colors = source.data();
   const std::size_t count = source.size();
   for (std::uint32_t d = 0; d < 256; ++d) {
@@ -396,7 +409,8 @@ TEST(PixelLoops, StraightAlphaFollowsItsFormulaForAllValues) {
     drawOver(source, narrow, 86, little555, straightAlphaMode);
     for (std::size_t i = 0; i < 3 * count; ++i) {
       const double a = (colors[i / 3] >> 24) / 255.0, s = colors[i / 3] >> i % 3 * 8 & 255;
-      const double off = (narrow.data()[i / 3] >> i % 3 * 5 & 31) - (s * 31 / 255 * a + d * (1 - a));
+      const double off =
+          (narrow.data()[i / 3] >> i % 3 * 5 & 31) - (s * 31 / 255 * a + d * (1 - a));
       worst = off > worst ? off : -off > worst ? -off : worst;
     }
   }

@@ -1,5 +1,7 @@
 #include "rawcodec/loops/conversions.h"
 
+#include <lumenfold/platform/processor.h>
+
 #include "drawing/ports/pixel_formats.h"
 #include "rawcodec/loops/pixel_layouts.h"
 
@@ -88,6 +90,21 @@ void writeGrey(Source from, Target to, int count, const BandColors&, Dithering) 
   for (int i = 0; i < count; ++i) to[i] = greyOf(load<std::uint32_t>(from + 4 * i));
 }
 
+/// Reads and writes format 32, in which most frames come.
+LUMENFOLD_WIDE_VECTORS void reverseWide(Source from, Target to, int count, const BandColors& colors,
+                                        Dithering) {
+  using Bytes = std::uint8_t __attribute__((vector_size(32)));
+  for (; count >= 8; count -= 8, from += sizeof(Bytes), to += sizeof(Bytes)) {
+    Bytes bytes;
+    std::memcpy(&bytes, from, sizeof bytes);
+    bytes =
+        __builtin_shufflevector(bytes, bytes, 3, 2, 1, 0, 7, 6, 5, 4, 11, 10, 9, 8, 15, 14, 13, 12,
+                                19, 18, 17, 16, 23, 22, 21, 20, 27, 26, 25, 24, 31, 30, 29, 28);
+    std::memcpy(to, &bytes, sizeof bytes);
+  }
+  read32<Argb>(from, to, count, colors, nullptr);
+}
+
 struct FormatSteps {
   FourCharacterCode format;
   RunStep read, writeFrom32, writeFrom16;
@@ -111,6 +128,8 @@ constexpr FormatSteps formatSteps[] = {
 };
 
 const FormatSteps& stepsOf(FourCharacterCode format) {
+  static constexpr FormatSteps wideArgb{32, reverseWide, reverseWide};
+  if (format == 32 && platform::vectors() == platform::Vectors::wide) return wideArgb;
   return *std::find_if(std::begin(formatSteps), std::end(formatSteps),
                        [&](const FormatSteps& each) { return each.format == format; });
 }

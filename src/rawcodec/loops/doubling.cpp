@@ -72,7 +72,11 @@ class Doubler {
   void drawBlocks(int x, int y, int count) {
     const Conversion& conversion = loop_.conversion;
     const int averaged = y + 1 < rows_ ? std::min(count, columns_ - 1 - x) : 0;
-    BlockRows rows{.upper = upper_.data(), .lower = lower_.data()};
+    const Area blocks{2 * y, 2 * x - shift_, 2 * y + 2, 2 * (x + count) - shift_};
+    const bool inPlace = !conversion.write && (blocks & drawn_) == blocks;
+    BlockRows rows{.upper = inPlace ? destinationAt(loop_, block_, blocks.left, blocks.top)
+                                    : upper_.data()};
+    rows.lower = inPlace ? rows.upper + block_.dstRowBytes : lower_.data();
     rows.own = rows.here = readRun(x, y, std::max(count, averaged + 1), here_);
     if (averaged > 0) rows.below = readRun(x, y + 1, averaged + 1, below_);
     if (conversion.addsDither) rows.own = dithered(rows.here, x, averaged);
@@ -81,8 +85,9 @@ class Doubler {
     } else {
       makeBlocks<std::uint16_t, averagePixels555>(rows, averaged, count);
     }
-    writeRun(rows.upper, 2 * x - shift_, 2 * y, 2 * count);
-    writeRun(rows.lower, 2 * x - shift_, 2 * y + 1, 2 * count);
+    if (inPlace) return;
+    writeRun(rows.upper, blocks.left, blocks.top, blocks.width());
+    writeRun(rows.lower, blocks.left, blocks.top + 1, blocks.width());
   }
 
   /// The first and the last column of a shifted band.
