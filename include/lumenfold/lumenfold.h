@@ -38,6 +38,7 @@
 #include <lumenfold/color_index_tables.h>
 #include <lumenfold/image_codecs.h>
 #include <lumenfold/image_descriptions.h>
+#include <lumenfold/image_files.h>
 #include <lumenfold/image_internals.h>
 #include <lumenfold/image_sequences.h>
 #include <lumenfold/image_transcoders.h>

@@ -42,7 +42,7 @@ inline constexpr Operation<2, 412,
 /// The same, and the new movie is saved in the file as by MovieFileAddResource.
 inline constexpr Operation<
     2, 411,
-    void(Movie, std::uint32_t flags, const FileSpec*, FourCharacterCode creator,
+    void(Movie, std::uint32_t flags, const void* destination, FourCharacterCode creator,
          std::int16_t script, std::uint32_t creationFlags, std::int16_t* id, ConstCountedText name)>
     MovieFlattenToFile;
 

@@ -5,6 +5,8 @@
 
 #include <vector>
 
+#include "movie/core/records.h"
+
 namespace lumenfold {
 
 /// The type of the graphics importers, and the subtype of the movie importer that uses them.
@@ -27,6 +29,11 @@ inline ComponentDescription descriptionOf(ComponentReference component) {
   ComponentDescription description = {};
   GetComponentDescription(component, &description, nullptr, nullptr, nullptr);
   return description;
+}
+
+/// What import and export components have as their manufacturer; 0 for a track without a media.
+inline FourCharacterCode mediaTypeOf(const TrackRecord& track) {
+  return track.media ? (*track.media)->handlerDescription.subtype : 0;
 }
 
 /// A component's answer as an error code.

@@ -1,0 +1,311 @@
+#include "movie/editing/movie_segments.h"
+
+#include <lumenfold/movie_display.h>
+#include <lumenfold/movie_searches.h>
+#include <lumenfold/movies.h>
+#include <lumenfold/tracks.h>
+
+#include <map>
+#include <set>
+
+#include "frame/owned_handle.h"
+#include "movie/core/record_operations.h"
+#include "movie/editing/like_tracks.h"
+#include "movie/editing/progress.h"
+#include "movie/editing/segments.h"
+#include "movie/editing/track_references.h"
+
+namespace lumenfold {
+namespace {
+
+using Tracks = std::vector<TrackRecord*>;
+/// For a track of the source, the one of the destination that takes its part.
+using Partners = std::map<const TrackRecord*, TrackRecord*>;
+
+template <typename Change>
+ErrorCode changeTracks(const MovieRecord& movie, Change change) {
+  for (std::size_t index = movie.tracks.size(); index-- > 0;)
+    if (const ErrorCode error = change(**movie.tracks[index])) return error;
+  return noError;
+}
+
+/// The source's lists, with the ids of the partners; 0 where a target has none.
+ReferenceLists translatedReferences(const TrackRecord& source, const Partners& partners) {
+  ReferenceLists lists = referencesOf(source);
+  for (ReferenceList& list : lists) {
+    for (std::uint32_t& id : list.ids) {
+      const auto partner = partners.find(referredTrack(movieOf(source), id));
+      id = partner == partners.end() ? 0 : partner->second->header.id;
+    }
+  }
+  return lists;
+}
+
+// ---- Which track goes where --------------------------------------------------------------------
+
+/// Finds partners among the tracks that the destination has. Tracks that belong together, as
+/// alternates or by references, find partners together or not at all.
+class Pairing {
+ public:
+  Pairing(const MovieRecord& source, const MovieRecord& destination)
+      : source_(source), destination_(destination) {
+    for (const auto& group : groupsOf(source)) pairGroup(group.second);
+    for (const Track track : source.tracks)
+      if (isSingle(**track) && (*track)->references) pairWithTargets(**track);
+    for (const Track track : source.tracks)
+      if (isSingle(**track)) pairWithLast(**track);
+  }
+
+  Partners partners;
+  /// Partners whose references stand for their sources' already.
+  std::set<const TrackRecord*> linked;
+
+ private:
+  static std::map<std::int16_t, Tracks> groupsOf(const MovieRecord& movie) {
+    std::map<std::int16_t, Tracks> groups;
+    for (const Track track : movie.tracks)
+      if ((*track)->header.alternateGroup > 0)
+        groups[(*track)->header.alternateGroup].push_back(*track);
+    return groups;
+  }
+
+  bool isSingle(const TrackRecord& track) const {
+    return track.header.alternateGroup <= 0 && !partners.contains(&track);
+  }
+
+  /// Also true for two that are a pair already.
+  static bool join(Partners& pairs, const TrackRecord& source, TrackRecord& candidate) {
+    if (const auto known = pairs.find(&source); known != pairs.end())
+      return known->second == &candidate;
+    for (const auto& pair : pairs)
+      if (pair.second == &candidate) return false;
+    if (!TrackCanShareSegments(source.self, candidate.self)) return false;
+    pairs[&source] = &candidate;
+    return true;
+  }
+
+  void pairGroup(const Tracks& members) {
+    for (const auto& group : groupsOf(destination_)) {
+      const Tracks& candidates = group.second;
+      Partners trial = partners;
+      const auto findsOne = [&](const TrackRecord* member) {
+        return std::ranges::any_of(candidates,
+                                   [&](TrackRecord* each) { return join(trial, *member, *each); });
+      };
+      if (candidates.size() != members.size() || !std::ranges::all_of(members, findsOne)) continue;
+      partners = std::move(trial);
+      return;
+    }
+  }
+
+  bool joinTargets(Partners& pairs, const TrackRecord& source, const TrackRecord& candidate) const {
+    ReferenceLists theirs = referencesOf(candidate);
+    for (const ReferenceList& list : referencesOf(source)) {
+      const std::vector<std::uint32_t>& ids = idsOfType(theirs, list.type);
+      if (ids.size() != list.ids.size()) return false;
+      for (std::size_t i = 0; i < ids.size(); ++i) {
+        const TrackRecord* from = referredTrack(source_, list.ids[i]);
+        TrackRecord* to = referredTrack(destination_, ids[i]);
+        if (from && to ? !join(pairs, *from, *to) : from || to) return false;
+      }
+    }
+    return true;
+  }
+
+  void pairWithTargets(const TrackRecord& track) {
+    for (const Track candidate : destination_.tracks) {
+      Partners trial = partners;
+      if (!(*candidate)->references || !join(trial, track, **candidate) ||
+          !joinTargets(trial, track, **candidate))
+        continue;
+      partners = std::move(trial);
+      linked.insert(*candidate);
+      return;
+    }
+  }
+
+  void pairWithLast(const TrackRecord& track) {
+    for (std::size_t index = destination_.tracks.size(); index-- > 0;)
+      if (join(partners, track, **destination_.tracks[index])) return;
+  }
+
+  const MovieRecord &source_, &destination_;
+};
+
+// ---- Inserting from another movie --------------------------------------------------------------
+
+class Insertion {
+ public:
+  Insertion(MovieRecord& source, MovieRecord& destination, bool keepIdentity)
+      : source_(source),
+        destination_(destination),
+        keepIdentity_(keepIdentity),
+        pairing_(source, destination) {
+    batch_.addAll(destination);
+  }
+
+  ErrorCode run(TimeValue time, TimeValue duration, TimeValue destinationTime) {
+    const std::vector<Track> before = destination_.tracks;
+    for (const Track track : source_.tracks) {
+      if (!pairing_.partners.contains(*track))
+        if (const ErrorCode error = makePartner(**track)) return error;
+      if (const ErrorCode error =
+              copySegment(**track, *pairing_.partners[*track], time, duration, destinationTime))
+        return error;
+    }
+    for (const Track track : source_.tracks)
+      if (const ErrorCode error = carryReferences(**track)) return error;
+    if (keepIdentity_) destination_.header.nextTrackId = source_.header.nextTrackId;
+    return keepInStep(before, destinationTime,
+                      MovieConvertDuration(source_.self, destination_.self, duration));
+  }
+
+ private:
+  ErrorCode makePartner(const TrackRecord& track) {
+    TrackRecord* made = nullptr;
+    if (const ErrorCode error = newTrackLike(track, destination_, nullptr, 0, &made)) return error;
+    batch_.add(*made);
+    made_.insert(made);
+    pairing_.partners[&track] = made;
+    made->header.layer = track.header.layer;
+    if (keepIdentity_) takeIdentity(track, *made);
+    if (track.header.alternateGroup > 0) {
+      std::int16_t& group = newGroups_[track.header.alternateGroup];
+      if (group == 0) group = MovieGetFreeAlternateGroup(destination_.self);
+      made->header.alternateGroup = group;
+      MovieCountAlternateGroups(destination_.self);
+    }
+    MovieRebuildTrackList(destination_.self);
+    return noError;
+  }
+
+  /// A new track gets the lists as they are, since input maps count their places; an old one gets
+  /// what it lacks.
+  ErrorCode carryReferences(const TrackRecord& track) {
+    TrackRecord& partner = *pairing_.partners[&track];
+    if (!track.references || pairing_.linked.contains(&partner)) return noError;
+    const ReferenceLists wanted = translatedReferences(track, pairing_.partners);
+    if (made_.contains(&partner)) return storeReferences(partner, wanted);
+    ReferenceLists lists = referencesOf(partner);
+    for (const ReferenceList& list : wanted) {
+      std::vector<std::uint32_t>& ids = idsOfType(lists, list.type);
+      for (const std::uint32_t id : list.ids)
+        if (id != 0 && std::ranges::count(ids, id) == 0) ids.push_back(id);
+    }
+    return storeReferences(partner, lists);
+  }
+
+  /// Tracks that took nothing get empty time.
+  ErrorCode keepInStep(std::vector<Track> tracks, TimeValue time, TimeValue duration) const {
+    for (const auto& pair : pairing_.partners) std::erase(tracks, pair.second->self);
+    for (const Track track : tracks)
+      if (const ErrorCode error = insertEmptySegment(**track, time, duration)) return error;
+    return noError;
+  }
+
+  MovieRecord &source_, &destination_;
+  const bool keepIdentity_;
+  Pairing pairing_;
+  EditBatch batch_;
+  std::set<const TrackRecord*> made_;
+  std::map<std::int16_t, std::int16_t> newGroups_;  // by the source's
+};
+
+// ---- Operations --------------------------------------------------------------------------------
+
+ErrorCode insertWorker(MovieRecord& source, Movie destination, TimeValue time, TimeValue duration,
+                       TimeValue destinationTime, bool keepIdentity) {
+  if (!destination) return invalidMovieError;
+  return insertMovieSegment(source, **destination, time, duration, destinationTime, keepIdentity);
+}
+
+ErrorCode insertSegment(MovieRecord& source, Movie destination, TimeValue time, TimeValue duration,
+                        TimeValue destinationTime) {
+  const ProgressScope progress(source, progressInsertMovie, [&] {
+    return MovieGetDataSizeInRange(source.self, time, duration);
+  });
+  return insertWorker(source, destination, time, duration, destinationTime, false);
+}
+
+ErrorCode insertEmpty(MovieRecord& movie, TimeValue time, TimeValue duration) {
+  if (duration < 0) return invalidDurationError;
+  if (time < 0 || time >= movie.header.duration) return invalidTimeError;
+  return changeTracks(
+      movie, [&](TrackRecord& track) { return insertEmptySegment(track, time, duration); });
+}
+
+ErrorCode scale(MovieRecord& movie, TimeValue time, TimeValue oldDuration, TimeValue newDuration) {
+  return changeTracks(movie, [&](TrackRecord& track) {
+    return track.header.duration > time ? scaleSegment(track, time, oldDuration, newDuration)
+                                        : noError;
+  });
+}
+
+/// Leaves the track without a partner when nothing of it would show in the selection.
+ErrorCode addTrack(TrackRecord& track, MovieRecord& destination, Handle layers,
+                   Partners& partners) {
+  const TimeValue start = destination.header.selectionTime;
+  const TimeValue selected = destination.header.selectionDuration;
+  TrackRecord* made = nullptr;
+  if (const ErrorCode error = newTrackLike(track, destination, nullptr, 0, &made)) return error;
+  made->header.layer =
+      layers ? LayerShiftTableLookup(layers, track.header.layer) : track.header.layer;
+  MovieRebuildTrackList(destination.self);
+  if (const ErrorCode error = copySegment(track, *made, 0, movieOf(track).header.duration, start))
+    return error;
+  const TimeValue length = made->header.duration - start;
+  if (selected != 0 && length <= 0) {
+    TrackDispose(made->self);
+    return noError;
+  }
+  partners[&track] = made;
+  return selected == 0 ? noError : scaleSegment(*made, start, length, selected);
+}
+
+ErrorCode addTracksFrom(MovieRecord& destination, Movie from) {
+  if (!from) return invalidMovieError;
+  const ProgressScope progress(destination, progressAddTracks | progressOfDestination, [&] {
+    return MovieGetDataSizeInRange(from, 0, (*from)->header.duration);
+  });
+  const OwnedHandle layers(MovieMakeLayerShiftTable(from, destination.self));
+  Partners partners;
+  for (const Track track : std::vector((*from)->tracks))  // the two may be one movie
+    if (const ErrorCode error = addTrack(**track, destination, layers, partners)) return error;
+  for (const auto& [track, partner] : partners)
+    if (track->references)
+      if (const ErrorCode error = storeReferences(*partner, translatedReferences(*track, partners)))
+        return error;
+  return noError;
+}
+
+constexpr Implementation operations[] = {
+    reporting<MovieInsertSegment, insertSegment>(),
+    reporting<MovieInsertSegmentWorker, insertWorker>(),
+    reporting<MovieInsertEmptySegment, insertEmpty>(),
+    reporting<MovieDeleteSegment, deleteMovieSegment>(),
+    reporting<MovieScaleSegment, scale>(),
+    reporting<MovieAddTracksFrom, addTracksFrom>(),
+};
+const OperationList movieSegmentOperations{operations};
+
+}  // namespace
+
+ErrorCode insertMovieSegment(MovieRecord& source, MovieRecord& destination, TimeValue time,
+                             TimeValue duration, TimeValue destinationTime, bool keepIdentity) {
+  if (duration < 0) return invalidDurationError;
+  if (time < 0 || destinationTime < 0) return invalidTimeError;
+  if (&source != &destination)
+    return Insertion(source, destination, keepIdentity).run(time, duration, destinationTime);
+  EditBatch batch;
+  batch.addAll(source);
+  return changeTracks(source, [&](TrackRecord& track) {
+    return copySegment(track, track, time, duration, destinationTime);
+  });
+}
+
+ErrorCode deleteMovieSegment(MovieRecord& movie, TimeValue time, TimeValue duration) {
+  return changeTracks(movie,
+                      [&](TrackRecord& track) { return deleteSegment(track, time, duration); });
+}
+
+}  // namespace lumenfold

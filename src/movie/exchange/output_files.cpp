@@ -1,0 +1,64 @@
+#include "movie/exchange/output_files.h"
+
+#include <lumenfold/data_handlers.h>
+#include <lumenfold/media_handlers.h>
+
+#include "frame/owned_handle.h"
+#include "movie/core/error_reports.h"
+#include "movie/core/records.h"
+#include "platform/system/files.h"
+#include "storage/fork_conventions.h"
+
+namespace lumenfold {
+namespace {
+
+/// The file of a reference that is, or begins with, a locator, or that is an address.
+std::optional<FileSpec> fileOf(Handle reference, FourCharacterCode type) {
+  FileSpec file;
+  if (type == fileReferenceType || type == resourceReferenceType)
+    if (ResolveFileReference(reference, nullptr, 0, &file, nullptr) == noError) return file;
+  if (type != urlReferenceType) return std::nullopt;
+  const OwnedInstance handler(OpenFirstMatchingInstance(dataHandlerType, type));
+  if (DataHandlerSetDataRef(handler, reference) || DataHandlerOpenForRead(handler) ||
+      DataHandlerGetFileName(handler, file.name))
+    return std::nullopt;
+  return file;
+}
+
+bool refersTo(InstanceReference handler, std::int16_t index, Handle reference,
+              FourCharacterCode type) {
+  OwnedHandle own;
+  FourCharacterCode ownType = 0;
+  MediaHandlerGetDataRef(handler, index, own.place(), &ownType, nullptr);
+  const auto a = fileOf(own, ownType), b = fileOf(reference, type);
+  if (a && b) return isSameFile(*a, *b);
+  std::uint8_t equal = 0;
+  MediaHandlerCompareDataRef(handler, index, reference, type, &equal);
+  return equal;
+}
+
+}  // namespace
+
+bool holdsSamplesOf(const MovieRecord& movie, Handle reference, FourCharacterCode type) {
+  return withoutReports([&] {
+    for (const Track track : movie.tracks) {
+      const InstanceReference handler = (*track)->handler();
+      std::int16_t count = 0;
+      if (handler) MediaHandlerCountDataRefs(handler, &count);
+      for (int index = 1; index <= count; ++index)
+        if (refersTo(handler, static_cast<std::int16_t>(index), reference, type)) return true;
+    }
+    return false;
+  });
+}
+
+bool isSameFile(const FileSpec& a, const FileSpec& b) {
+  return canonicalPath(a.path()) == canonicalPath(b.path());
+}
+
+std::int64_t fileLength(const FileSpec& file) {
+  const auto attributes = platform::GetFileAttributesExA(file.path());
+  return attributes ? attributes->size : -1;
+}
+
+}  // namespace lumenfold
