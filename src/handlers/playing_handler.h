@@ -38,6 +38,8 @@ struct Consumer {
   std::int32_t input;
 };
 
+inline constexpr FourCharacterCode informationType = "minf"_4cc;
+
 class PlayingHandler {
  public:
   std::int32_t setTarget(InstanceReference);
@@ -57,7 +59,7 @@ class PlayingHandler {
   std::int32_t readInformationWith(AtomReaderCursor*, Media, AtomParseEntry header) const;
   template <typename WriteHeader>
   std::int32_t writeInformationWith(AtomWriter* writer, WriteHeader writeHeader) const {
-    return writeContainer(writer, "minf"_4cc, [&] {
+    return writeContainer(writer, informationType, [&] {
       const std::int32_t error = writeHeader();
       return error ? error : MediaHandlerWriteInformation(delegate, writer);
     });

@@ -10,6 +10,8 @@
 
 namespace lumenfold {
 
+constexpr FourCharacterCode headerType = "gmhd"_4cc, settingsType = "gmin"_4cc;
+
 GenericHandler::~GenericHandler() {
   if (std::ranges::any_of(loans_, [](const Loan& loan) { return *loan.borrowers > 0; }))
     sendToConsumers(0);
@@ -69,7 +71,7 @@ std::int32_t GenericHandler::readPrivateData(AtomReaderCursor* cursor) {
 
 std::int32_t GenericHandler::readHeader(AtomReaderCursor* cursor) {
   const AtomParseEntry children[] = {
-      childAtom<&GenericHandler::readSettings>("gmin"_4cc, atomOnce | atomRequired, this),
+      childAtom<&GenericHandler::readSettings>(settingsType, atomOnce | atomRequired, this),
       childAtom<&GenericHandler::readPrivateData>(mediaType_, atomOnce, this),
   };
   return AtomReaderParseChildren(cursor, std::size(children), children);
@@ -78,7 +80,7 @@ std::int32_t GenericHandler::readHeader(AtomReaderCursor* cursor) {
 std::int32_t GenericHandler::readInformation(AtomReaderCursor* cursor, Media media) {
   if (media) MediaGetHandlerDescription(media, &mediaType_, nullptr, nullptr);
   return readInformationWith(cursor, media,
-                             childAtom<&GenericHandler::readHeader>("gmhd"_4cc, 0, this));
+                             childAtom<&GenericHandler::readHeader>(headerType, 0, this));
 }
 
 std::int32_t GenericHandler::writeInformation(AtomWriter* writer) {
@@ -89,12 +91,12 @@ std::int32_t GenericHandler::writeInformation(AtomWriter* writer) {
   const Payload settings = Payload().add(std::uint32_t{0}, mode_.mode, color.red, color.green,
                                          color.blue, balance_, std::uint16_t{0});
   const auto writeChildren = [&]() -> std::int32_t {
-    if (const std::int32_t error = writeAtom(writer, "gmin"_4cc, settings)) return error;
+    if (const std::int32_t error = writeAtom(writer, settingsType, settings)) return error;
     return bytesOf(data.get()).empty() ? noError
                                        : WriteAtomFromHandle(writer, data.get(), mediaType_);
   };
   return writeInformationWith(writer,
-                              [&] { return writeContainer(writer, "gmhd"_4cc, writeChildren); });
+                              [&] { return writeContainer(writer, headerType, writeChildren); });
 }
 
 std::int32_t GenericHandler::setPrivateData(Handle data) {

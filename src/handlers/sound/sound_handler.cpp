@@ -14,6 +14,7 @@
 namespace lumenfold {
 namespace {
 
+constexpr FourCharacterCode headerType = "smhd"_4cc;
 constexpr std::int16_t widestBalance = 128;
 constexpr std::int32_t leastLookAhead = 2100;  // milliseconds
 
@@ -97,12 +98,12 @@ std::int32_t SoundHandler::readHeader(AtomReaderCursor* cursor) {
 std::int32_t SoundHandler::readInformation(AtomReaderCursor* cursor, Media media) {
   stop();
   return readInformationWith(cursor, media,
-                             childAtom<&SoundHandler::readHeader>("smhd"_4cc, 0, this));
+                             childAtom<&SoundHandler::readHeader>(headerType, 0, this));
 }
 
 std::int32_t SoundHandler::writeInformation(AtomWriter* writer) {
   return writeInformationWith(writer, [&] {
-    return writeAtom(writer, "smhd"_4cc, Payload().add(headerFlags_, balance_, headerReserved_));
+    return writeAtom(writer, headerType, Payload().add(headerFlags_, balance_, headerReserved_));
   });
 }
 

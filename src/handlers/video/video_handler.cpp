@@ -13,6 +13,7 @@
 namespace lumenfold {
 namespace {
 
+constexpr FourCharacterCode headerType = "vmhd"_4cc;
 constexpr std::int32_t leastLookAhead = 1000;  // milliseconds
 constexpr std::int32_t usualChunkSize = 0x8000;
 constexpr std::uint32_t displayFlagsMask = 0xFFFFFF;
@@ -93,14 +94,14 @@ std::int32_t VideoHandler::readInformation(AtomReaderCursor* cursor, Media media
   flushQueue(false);
   disposeSequence();
   return readInformationWith(cursor, media,
-                             childAtom<&VideoHandler::readHeader>("vmhd"_4cc, 0, this));
+                             childAtom<&VideoHandler::readHeader>(headerType, 0, this));
 }
 
 std::int32_t VideoHandler::writeInformation(AtomWriter* writer) {
   const RGBTriple& color = mode_.opColor;
   const Payload header = Payload().add(displayFlags_ & displayFlagsMask, mode_.mode, color.red,
                                        color.green, color.blue);
-  return writeInformationWith(writer, [&] { return writeAtom(writer, "vmhd"_4cc, header); });
+  return writeInformationWith(writer, [&] { return writeAtom(writer, headerType, header); });
 }
 
 std::int32_t VideoHandler::descriptionToNative(Handle description) {
