@@ -63,7 +63,8 @@ inline constexpr std::uint32_t allChanged = 0xFF8;
 inline constexpr std::uint32_t firstDevice = 0x1000;
 inline constexpr std::uint32_t codecAccessesScreen = 0x2000;  // the manager has begun no access
 inline constexpr std::uint32_t catchUp = 0x4000;
-inline constexpr std::uint32_t hasMaskBits = 0x8000;
+inline constexpr std::uint32_t hasMaskBits =
+    0x8000;  // to mark changed pixels in; without it they clip
 inline constexpr std::uint32_t newBuffer = 0x10000;
 inline constexpr std::uint32_t changedPixelsMarked = 0x80000000;  // set by the codec
 }  // namespace codecCondition

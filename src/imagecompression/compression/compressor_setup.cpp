@@ -149,7 +149,9 @@ WantedPixels wantedPixelsOf(const Sequence& sequence, const PixelMap& source) {
 
 bool hasFormat(const PixelMap& map, FourCharacterCode wanted) {
   if (isLayoutCode(map.format) || needsWindowSystem(map)) return false;
-  if (isGreyDepth(wanted) && colorSeedOf(map.colorTable) != wanted) return false;
+  // The tables of two and four greys have their depths as seeds.
+  const std::uint32_t greySeed = wanted < pixelFormat::grey4 ? bitsPerPixel(wanted) : wanted;
+  if (isGreyDepth(wanted) && colorSeedOf(map.colorTable) != greySeed) return false;
   return map.pixelSize == bitsPerPixel(wanted);
 }
 

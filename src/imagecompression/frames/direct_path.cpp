@@ -77,7 +77,6 @@ Attempt drawDirectly(Frame& frame) {
   CodecDecompressParams params = destinationParams(frame);
   params.conditionFlags |= codecCondition::lastBand;
   if (frame.clip) {
-    params.conditionFlags |= codecCondition::hasMaskBits;
     params.maskBits = &sequence.maskBits;
     params.clipRegion = sequence.last.clip.get();
   }

@@ -55,6 +55,11 @@ Candidate candidateFor(const Sequence& sequence, const BufferRequest& request,
                              .depth = static_cast<std::int16_t>(isLayoutCode(format) ? 0 : format),
                              .colorTableId = noColorTableId};
   SetDescriptionColorTable(candidate.description.get(), candidate.colors);
+  // The table of four greys has the seed of another standard table: only its id names it.
+  if (std::int16_t& id = (*candidate.description)->colorTableId; candidate.imageColors && id > 0) {
+    const std::int16_t imageId = (*sequence.description)->colorTableId;
+    if (imageId != colorTableFollowsId) id = imageId > 0 ? imageId : sequence.depth;
+  }
   return candidate;
 }
 
