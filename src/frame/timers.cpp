@@ -112,10 +112,11 @@ void removeTimerTask(TimerTask* task) {
   removeWhileLocked(task);
 }
 
-void runDueTimerTasks() {
+/// A task that primes itself again and again must not keep the thread from stopping.
+void runDueTimerTasks(const WorkerThread::Direction& direction) {
   std::unique_lock lock(timers.mutex);
   timers.thread = std::this_thread::get_id();
-  while (timers.first && difference(timers.first->due, now()) <= dueTogether) {
+  while (!direction.stopping() && timers.first && difference(timers.first->due, now()) <= dueTogether) {
     TimerTask* task = timers.first;
     timers.first = task->link;
     task->link = nullptr;
@@ -184,7 +185,7 @@ void timerThreadMain(WorkerThread::Direction& direction) {
   while (!direction.stopping()) {
     const std::int32_t wait = untilFirstIsDue();
     if (wait <= 1) {
-      runDueTimerTasks();
+      runDueTimerTasks(direction);
       continue;
     }
     if (hasServiceTasks()) serviceThread.wake();

@@ -13,13 +13,13 @@ namespace {
 
 std::atomic<int> calls;
 
-void readTimeAndComeBack(TimeCallback callback, Word) {
+void readTimeAndComeBack(TimeCallback callback, Word milliseconds) {
   ++calls;
   const TimeValue now = TimeBaseGetTime(TimeCallbackGetTimeBase(callback), 1000, nullptr);
-  TimeCallbackSchedule(callback, readTimeAndComeBack, 0, whenGoingForward, now + 1, 1000);
+  TimeCallbackSchedule(callback, readTimeAndComeBack, milliseconds, whenGoingForward, now + static_cast<TimeValue>(milliseconds), 1000);
 }
 
-Movie startLoopingMovie(bool withSound) {
+Movie startLoopingMovie(bool withSound, Word callEvery = 6) {
   const Movie movie = MovieNew(newMovieActive);
   const Handle reference = newHandleReference(AllocateHandle(0));
   MovieSetDefaultDataRef(movie, reference, handleReferenceType);
@@ -30,7 +30,7 @@ Movie startLoopingMovie(bool withSound) {
   TimeBaseSetFlags(base, timeBaseLoops);
   EXPECT_EQ(MovieStart(movie), noError);
   for (const std::uint16_t thread : {std::uint16_t{0}, callbackOnClockThread, callbackOnServiceThread})
-    readTimeAndComeBack(TimeCallbackNew(base, callbackAtTime | thread), 0);
+    readTimeAndComeBack(TimeCallbackNew(base, callbackAtTime | thread), callEvery);
   return movie;
 }
 
@@ -54,8 +54,8 @@ TEST(Ending, TheLibraryStopsWhileMoviesPlay) {
   for (int round = 0; round < 3; ++round) {
     RegisterMovieClient();
     startLoopingMovie(true);
-    startLoopingMovie(false);
-    playAWhile();
+    startLoopingMovie(false, round == 0 ? 1 : 6);  // at 1 the timer thread never rests
+ playAWhile();
     EXPECT_EQ(LibraryTerminate(), 0);
     ASSERT_EQ(LibraryInitialize(0), 0);
     EXPECT_EQ(MovieClientGetCurrent(), nullptr);
