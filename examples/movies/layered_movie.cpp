@@ -34,7 +34,8 @@ Rectangle at(int left, int top, int width, int height) {
 /// From 0xRRGGBB `from` at 0 to `to` at 1.
 RGBTriple mix(int from, int to, double part) {
   const auto channel = [=](int shift) {
-    return static_cast<std::uint16_t>(257 * ((from >> shift & 255) * (1 - part) + (to >> shift & 255) * part));
+    return static_cast<std::uint16_t>(
+        257 * ((from >> shift & 255) * (1 - part) + (to >> shift & 255) * part));
   };
   return {channel(16), channel(8), channel(0)};
 }
@@ -51,18 +52,19 @@ void drawSunrise(double time) {
     const double low = y / 225.0;
     paint(PaintRectangle, at(0, y, 400, 1), mix(0x1B2A5E, 0xFFB36B, low * (0.55 + 0.45 * time)));
   }
-  paint(PaintOval, at(70 + int(70 * time), 140 - int(105 * time), 64, 64), mix(0xFF6A3D, 0xFFF3B0, time));
-  paint(PaintOval, at(130, 135, 400, 240), mix(0x2C2F55, 0x6E8B6B, time));
-  paint(PaintOval, at(-140, 160, 420, 220), mix(0x171A33, 0x3C6048, time));
+  paint(PaintOvalShape, at(70 + int(70 * time), 140 - int(105 * time), 64, 64),
+        mix(0xFF6A3D, 0xFFF3B0, time));
+  paint(PaintOvalShape, at(130, 135, 400, 240), mix(0x2C2F55, 0x6E8B6B, time));
+  paint(PaintOvalShape, at(-140, 160, 420, 220), mix(0x171A33, 0x3C6048, time));
 }
 
 void drawDial(double time) {
   const Rectangle face = at(4, 4, 56, 56);
   paint(PaintRectangle, at(0, 0, 64, 64), mix(0xF4EFE6, 0, 0));
-  paint(PaintOval, face, mix(0x27405F, 0, 0));
+  paint(PaintOvalShape, face, mix(0x27405F, 0, 0));
   const RGBTriple passed = mix(0x3CC6C0, 0xF2545B, time);
   SetForegroundRGB(&passed);
-  PaintArc(&face, 0, static_cast<std::int16_t>(360 * time));
+  PaintArcShape(&face, 0, static_cast<std::int16_t>(360 * time));
 }
 
 void drawTitle(double time) {
@@ -97,7 +99,9 @@ Track addVideo(Movie movie, int width, int height, std::int16_t layer, void (*dr
   for (int i = 0; i < frameCount; ++i) {
     draw(i / (frameCount - 1.0));
     SetHandleBytes(GetOffscreenPixelsAddress(pixels), frame, size);
-    check(MediaAddSample(media, frame, 0, size, frameDuration, asHandle(description), 1, 0, nullptr), "adding a frame");
+    check(
+        MediaAddSample(media, frame, 0, size, frameDuration, asHandle(description), 1, 0, nullptr),
+        "adding a frame");
   }
   check(MediaCloseDataHandlers(media), "closing the media");
   check(TrackInsertMedia(track, 0, 0, MediaGetDuration(media), fixedOne), "showing the media");
@@ -119,7 +123,7 @@ void place(Track track, FixedPoint scale, std::int16_t left, std::int16_t top) {
 void clipToOval(Track track, Rectangle oval) {
   ScanRegion** clip = NewEmptyRegion();
   StartRegionRecording();
-  FrameOval(&oval);
+  FrameOvalShape(&oval);
   StopRegionRecording(clip);
   TrackSetClipRegion(track, clip);
   DisposeRegionHandle(clip);
