@@ -76,8 +76,12 @@
 // The user interface
 #include <lumenfold/application_frame.h>
 #include <lumenfold/clipboard.h>
+#include <lumenfold/control_components.h>
+#include <lumenfold/controls.h>
 #include <lumenfold/events.h>
+#include <lumenfold/lists.h>
 #include <lumenfold/menus.h>
+#include <lumenfold/sliders.h>
 #include <lumenfold/text_edit.h>
 #include <lumenfold/windows.h>
 
