@@ -78,7 +78,9 @@
 #include <lumenfold/clipboard.h>
 #include <lumenfold/control_components.h>
 #include <lumenfold/controls.h>
+#include <lumenfold/dialogs.h>
 #include <lumenfold/events.h>
+#include <lumenfold/file_dialogs.h>
 #include <lumenfold/lists.h>
 #include <lumenfold/menus.h>
 #include <lumenfold/sliders.h>

@@ -1,0 +1,174 @@
+// Dialogs and alerts: windows whose items are controls, made from 'DLOG', 'ALRT' and 'DITL'.
+//
+//   ToolboxDialog* dialog = DialogCreateFromResource(128, nullptr, inFront);
+//   ShowWindowRecord(dialog);
+//   for (std::int16_t item = 0; item != ok && item != cancel;) DialogRunModal(nullptr, &item);
+//   DialogDispose(dialog);
+//
+// Items are numbered from 1; an operation on an item that isn't there does nothing.
+#pragma once
+
+#include <lumenfold/control_components.h>
+#include <lumenfold/events.h>
+
+namespace lumenfold {
+
+struct ToolboxDialog : ToolboxWindow {
+  Handle itemList;
+  Word unused;
+  /// The edit text that has the focus, counted from 0, or -1. Right while a filter runs.
+  std::int16_t currentEditItem;
+  std::int16_t cancelItem, defaultItem;  // 0: none
+};
+
+/// Any other kind makes a user item.
+namespace itemKind {
+inline constexpr std::int16_t user = 0, button = 4, checkBox = 5, radioButton = 6, staticText = 8,
+                              rightAlignedText = 9, editText = 16, icon = 32, picture = 64;
+inline constexpr std::int16_t control = 7;      // of a 'CNTL' resource
+inline constexpr std::int16_t disabled = 0x80;  // added to one of them: it reports no hits
+}  // namespace itemKind
+
+// ---- Making and ending
+
+/// Storage that is given stays the caller's, and so does its item list in the end. The dialog is
+/// owned by the front window unless `behind` is asOwnerlessDialog. The reference is not kept.
+using CreateDialogSignature = ToolboxDialog*(void* storage, const Rectangle* bounds,
+                                             ConstCountedText title, bool visible,
+                                             std::int16_t frame, Word behind, bool closeBox,
+                                             Word reference, Handle items);
+inline constexpr Operation<0x0c, 3, CreateDialogSignature> DialogCreate;
+inline constexpr Operation<0x0c, 45, CreateDialogSignature> DialogCreate45;
+/// Null when the 'DLOG' or its 'DITL' is missing.
+inline constexpr Operation<0x0c, 4, ToolboxDialog*(std::int16_t id, void* storage, Word behind)>
+    DialogCreateFromResource;
+
+/// Codes behind a 'DLOG' or 'ALRT'. Any other leaves its bounds as they are.
+namespace dialogPosition {
+inline constexpr std::uint16_t centred = 0x280A, centredAlert = 0x300A, centredToo = 0x700A,
+                               atFrontWindow = 0xB00A;
+}
+
+/// Ends window and controls; the first window of the list is the current port afterwards.
+inline constexpr Operation<0x0c, 6, void(ToolboxDialog*)> DialogClose;
+/// The same, and frees record and item list when the library has allocated the record.
+inline constexpr Operation<0x0c, 7, void(ToolboxDialog*)> DialogDispose;
+
+// ---- Items
+
+/// The first three make the window grow as the new items need, unless `withoutResizing` is added.
+/// Minus an item's number puts them at that item's corner.
+namespace appendMethod {
+inline constexpr std::int16_t overlay = 0, atRight = 1, atBottom = 2, withoutResizing = 1000;
+}
+inline constexpr Operation<0x0c, 33, void(ToolboxDialog*, Handle items, std::int16_t method)>
+    DialogAppendItems;
+inline constexpr Operation<0x0c, 34, std::int16_t(ToolboxDialog*)> DialogCountItems;
+/// Disposes of the last ones.
+inline constexpr Operation<0x0c, 35, void(ToolboxDialog*, std::int16_t count)> DialogShortenItems;
+
+/// Each of the three may be null.
+inline constexpr Operation<0x0c, 24,
+                           void(ToolboxDialog*, std::int16_t item, std::int16_t* kind,
+                                ControlHandle* control, Rectangle* bounds)>
+    DialogGetItemInfo;
+/// 1 when there is no such item, else 0.
+inline constexpr Operation<0x0c, 47,
+                           std::int16_t(ToolboxDialog*, std::int16_t item, ControlHandle* out)>
+    DialogGetItemControl;
+
+/// An item's control or, for a user item, the procedure that draws it.
+struct DialogItemContents {
+  constexpr DialogItemContents(std::nullptr_t = nullptr) {}
+  DialogItemContents(ControlHandle control) : word(toWord(control)) {}
+  DialogItemContents(UserItemProc draw) : word(toWord(draw)) {}
+  Word word = 0;
+};
+/// A control other than the item's own takes that one's place and belongs to the dialog then.
+inline constexpr Operation<0x0c, 25,
+                           void(ToolboxDialog*, std::int16_t item, std::int16_t kind,
+                                DialogItemContents, const Rectangle* bounds)>
+    DialogSetItemInfo;
+
+inline constexpr Operation<0x0c, 13, void(ToolboxDialog*, std::int16_t item)> DialogHideItem;
+inline constexpr Operation<0x0c, 14, void(ToolboxDialog*, std::int16_t item)> DialogShowItem;
+/// The first item at a local point, counted from 0; -1 for none.
+inline constexpr Operation<0x0c, 15, std::int16_t(ToolboxDialog*, PointVH)> DialogFindItem;
+
+/// What return and escape hit while the dialog is modal. Both answer 0.
+inline constexpr Operation<0x0c, 38, ErrorCode(ToolboxDialog*, std::int16_t item)>
+    DialogSetDefaultItem;
+inline constexpr Operation<0x0c, 39, ErrorCode(ToolboxDialog*, std::int16_t item)>
+    DialogSetCancelItem;
+inline constexpr Operation<0x0c, 40, ErrorCode(ToolboxDialog*, bool)> DialogSetOptionNoOp;
+
+inline constexpr Operation<0x0c, 11, void(ToolboxDialog*)> DialogDrawItems;
+/// Only user items need it: the others paint themselves.
+inline constexpr Operation<0x0c, 12, void(ToolboxDialog*, ScanRegion**)> DialogUpdateItems;
+
+// ---- Texts
+
+inline constexpr Operation<0x0c, 28, void(ControlHandle, CountedText out)> DialogGetItemText;
+inline constexpr Operation<0x0c, 29, void(ControlHandle, ConstCountedText)> DialogSetItemText;
+/// Gives the item the focus too.
+inline constexpr Operation<
+    0x0c, 27, void(ToolboxDialog*, std::int16_t item, std::int16_t start, std::int16_t end)>
+    DialogSelectEditText;
+/// For the first ^0 to ^3 in static texts that are made from now on. Null is an empty text.
+inline constexpr Operation<
+    0x0c, 26, void(ConstCountedText, ConstCountedText, ConstCountedText, ConstCountedText)>
+    DialogSetParamTexts;
+
+// ---- Modal dialogs
+
+/// Sees the loop's events, and clicks and characters in some kinds of items before these do. It
+/// ends the loop by leaving an item number: for a null event when no other came, or together with
+/// the answer true for a click or character, which the item then doesn't get.
+using ModalFilter = bool (*)(ToolboxDialog*, ToolboxEvent*, std::int16_t* item);
+
+/// Runs the front dialog until an item is hit; without one, nothing is stored. The other windows
+/// stay disabled until the dialog is closed.
+inline constexpr Operation<0x0c, 8, void(ModalFilter, std::int16_t* item)> DialogRunModal;
+/// Draws on an update event of this dialog. Always false.
+inline constexpr Operation<0x0c, 36, bool(ToolboxDialog*, ToolboxEvent*, std::int16_t* item)>
+    DialogStandardFilter;
+inline constexpr Operation<0x0c, 37, ErrorCode(ModalFilter* out)> DialogGetStandardFilter;
+/// Modal until it is closed, in the client's own event loop.
+inline constexpr Operation<0x0c, 48, void(ToolboxDialog*)> DialogBeginMovableModal;
+
+/// Escape, or '.' with control.
+inline constexpr Operation<0x0e, 24, bool(const ToolboxEvent*)> EventIsCancel;
+/// Takes such an event when it is the next key. `out` may be null.
+inline constexpr Operation<0x0e, 25, bool(ToolboxEvent* out)> EventCheckUserCancel;
+
+// ---- Modeless dialogs
+
+/// Gets the hits of a dialog outside DialogRunModal: a click as a mouse-down whose message is the
+/// item, an edit text's focus and changes as a key-down, and painting as an update with item 0.
+using ModelessFilter = void (*)(ToolboxEvent*, ToolboxDialog*, std::int16_t item);
+inline constexpr Operation<0x0c, 46, void(ToolboxDialog*, ModelessFilter)> DialogSetEventFilter;
+
+/// Whether an event is the front dialog's business.
+inline constexpr Operation<0x0c, 9, bool(const ToolboxEvent*)> DialogWantsEvent;
+/// Draws on an update. True for a mouse-down in a window, whose message is then the item, and for a
+/// key in an edit text.
+inline constexpr Operation<0x0c, 10,
+                           bool(const ToolboxEvent*, ToolboxDialog** out, std::int16_t* item)>
+    DialogHandleEvent;
+
+/// The parts that a ClickReporter is told.
+namespace hitPart {
+inline constexpr std::int16_t click = 1, editing = 3, painting = 6;
+}
+
+// ---- Alerts: each answers the item that was hit, or 0 when its resources are missing
+
+using AlertSignature = std::int16_t(std::int16_t id, ModalFilter);
+inline constexpr Operation<0x0c, 20, AlertSignature> AlertRunNoIcon;
+inline constexpr Operation<0x0c, 21, AlertSignature> AlertRunStopIcon;
+inline constexpr Operation<0x0c, 22, AlertSignature> AlertRunInfoIcon;
+inline constexpr Operation<0x0c, 23, AlertSignature> AlertRunExclamationIcon;
+/// How often the last alert had been shown in a row before. It chooses the default item.
+inline constexpr Operation<0x0c, 30, std::int16_t()> DialogGetAlertStage;
+
+}  // namespace lumenfold
