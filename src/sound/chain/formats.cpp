@@ -78,7 +78,7 @@ ErrorCode findSoundDecompressor(std::int16_t compressionId, FourCharacterCode gi
     return error;
   info.recordSize = out->recordSize;
   info.bytesPerFrame = static_cast<std::uint16_t>(info.bytesPerPacket * channelCount);
-  std::memcpy(out, &info, offsetof(CompressionInfo, reserved));
+  *out = info;
   return noError;
 }
 

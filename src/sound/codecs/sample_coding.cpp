@@ -76,7 +76,6 @@ void compressEach(Bytes words, std::uint8_t* out) {
 
 template <int SampleBytes>
 void expandEach(Bytes codes, const std::array<std::int16_t, 256>& values, std::uint8_t* out) {
-#pragma GCC unroll 4
   for (std::size_t i = 0; i < codes.size(); ++i)
     storeSample<SampleBytes>(out + i * SampleBytes, values[codes[i]]);
 }
