@@ -28,7 +28,7 @@ constexpr double limiterSlope(std::size_t point) {
 template <std::size_t Sources>
 constexpr auto limiter = [] {
   constexpr std::size_t stretch = Sources * 256 / (limiterPoints.size() - 1);
-  std::array<std::uint8_t, Sources * 256> table = {};
+  std::array<std::uint8_t, Sources* 256> table = {};
   for (std::size_t sum = 0; sum < table.size(); ++sum) {
     const std::size_t point = sum / stretch;
     const double t = static_cast<double>(sum % stretch) / stretch;
@@ -102,8 +102,8 @@ void addScaledNarrow(const std::uint8_t* samples, Volumes volumes, std::int32_t*
   addScaled<Channels>(samples, volumes, sums, frames);
 }
 
-std::int16_t clamped(std::int64_t sum) {
-  return static_cast<std::int16_t>(std::clamp<std::int64_t>(sum, -32768, 32767));
+std::int16_t clamped(std::int32_t sum) {
+  return static_cast<std::int16_t>(std::min(std::max(sum, -32768), 32767));
 }
 
 }  // namespace
@@ -155,11 +155,12 @@ void addWords(const void* samples, int channels, Volumes volumes, std::span<std:
 
 void clampSums(std::span<const std::int32_t> sums, int channels, std::int16_t* __restrict out) {
   if (channels == 2) {
-    for (const std::int32_t sum : sums)
-      *out++ = static_cast<std::int16_t>(std::min(std::max(sum, -32768), 32767));
-  } else {
-    for (std::size_t i = 0; i < sums.size(); i += 2)
-      *out++ = clamped((std::int64_t{sums[i]} + sums[i + 1]) >> 1);
+    for (const std::int32_t sum : sums) *out++ = clamped(sum);
+    return;
+  }
+  for (std::size_t frame = 0; frame < sums.size() / 2; ++frame) {
+    const std::int32_t left = sums[2 * frame], right = sums[2 * frame + 1];
+    out[frame] = clamped((left & right) + ((left ^ right) >> 1));  // the mean, without overflow
   }
 }
 

@@ -11,12 +11,12 @@ int clamped(int sample) { return std::min(std::max(sample, -32768), 32767); }
 // ---- IMA 4:1 -----------------------------------------------------------------------------------
 
 constexpr std::array<std::int16_t, 89> imaSteps = {
-    7,     8,     9,     10,    11,    12,    13,    14,    16,    17,    19,    21,    23,
-    25,    28,    31,    34,    37,    41,    45,    50,    55,    60,    66,    73,    80,
-    88,    97,    107,   118,   130,   143,   157,   173,   190,   209,   230,   253,   279,
-    307,   337,   371,   408,   449,   494,   544,   598,   658,   724,   796,   876,   963,
-    1060,  1166,  1282,  1411,  1552,  1707,  1878,  2066,  2272,  2499,  2749,  3024,  3327,
-    3660,  4026,  4428,  4871,  5358,  5894,  6484,  7132,  7845,  8630,  9493,  10442, 11487,
+    7,     8,     9,     10,    11,    12,    13,    14,    16,    17,    19,   21,    23,
+    25,    28,    31,    34,    37,    41,    45,    50,    55,    60,    66,   73,    80,
+    88,    97,    107,   118,   130,   143,   157,   173,   190,   209,   230,  253,   279,
+    307,   337,   371,   408,   449,   494,   544,   598,   658,   724,   796,  876,   963,
+    1060,  1166,  1282,  1411,  1552,  1707,  1878,  2066,  2272,  2499,  2749, 3024,  3327,
+    3660,  4026,  4428,  4871,  5358,  5894,  6484,  7132,  7845,  8630,  9493, 10442, 11487,
     12635, 13899, 15289, 16818, 18500, 20350, 22385, 24623, 27086, 29794, 32767};
 constexpr int lastStepIndex = imaSteps.size() - 1;
 constexpr int predictorBits = 0xFF80, indexBits = 0x7F, imaSign = 8, imaHeaderBytes = 2;
@@ -64,15 +64,17 @@ void encodePacket(const std::uint8_t* words, int stride, ImaChannel& state, std:
   out[1] = static_cast<std::uint8_t>(header);
   for (int i = imaHeaderBytes; i < imaPacketBytes; ++i, words += 2 * stride) {
     const int earlier = encodeSample(channel, loadWord(words));
-    out[i] = static_cast<std::uint8_t>(encodeSample(channel, loadWord(words + stride)) << 4 | earlier);
+    out[i] =
+        static_cast<std::uint8_t>(encodeSample(channel, loadWord(words + stride)) << 4 | earlier);
   }
   state = channel;
 }
 
 /// The running predictor is finer than a header's, and stays if the header could come from it.
 void followHeader(ImaChannel& channel, const std::uint8_t* packet) {
-  const ImaChannel stored = {static_cast<std::int16_t>((packet[0] << 8 | packet[1]) & predictorBits),
-                             std::min(packet[1] & indexBits, lastStepIndex)};
+  const ImaChannel stored = {
+      static_cast<std::int16_t>((packet[0] << 8 | packet[1]) & predictorBits),
+      std::min(packet[1] & indexBits, lastStepIndex)};
   if (stored.stepIndex != channel.stepIndex || std::abs(stored.predictor - channel.predictor) > 127)
     channel = stored;
 }
@@ -100,13 +102,20 @@ struct MsAdpcmChannel {
     const auto predicted = static_cast<int>(
         (std::int64_t{sample1} * coefficient1 + std::int64_t{sample2} * coefficient2) >> 8);
     sample2 = sample1;
-    sample1 = clamped(predicted + ((code ^ 8) - 8) * delta);
-    delta = std::min(std::max(adaptation[code] * delta >> 8, smallestDelta), largestDelta);
+    sample1 = predicted + ((code ^ 8) - 8) * delta;
+    delta = std::max(adaptation[code] * delta >> 8, smallestDelta);
+    // As a branch, the limits stay out of the way from one sample to the next.
+    if (sample1 != static_cast<std::int16_t>(sample1) || delta > largestDelta) [[unlikely]] {
+      sample1 = clamped(sample1);
+      delta = std::min(delta, largestDelta);
+    }
     return static_cast<std::int16_t>(sample1);
   }
 };
 
-int littleEndianWord(const std::uint8_t* at) { return static_cast<std::int16_t>(at[1] << 8 | at[0]); }
+int littleEndianWord(const std::uint8_t* at) {
+  return static_cast<std::int16_t>(at[1] << 8 | at[0]);
+}
 
 /// Answers how many samples it has written.
 template <int Channels>
@@ -116,7 +125,9 @@ int decodeBlock(Bytes block, const MsAdpcmFormat& format, std::int16_t* out) {
   MsAdpcmChannel channels[Channels];
   for (int i = 0; i < Channels; ++i) {
     if (block[i] >= format.coefficientCount) return 0;
-    const auto field = [&](int n) { return littleEndianWord(&block[Channels * (1 + 2 * n) + 2 * i]); };
+    const auto field = [&](int n) {
+      return littleEndianWord(&block[Channels * (1 + 2 * n) + 2 * i]);
+    };
     const auto [first, second] = format.coefficients[block[i]];
     channels[i] = {first, second, field(0), field(1), field(2)};
     out[i] = static_cast<std::int16_t>(channels[i].sample2);
@@ -124,8 +135,8 @@ int decodeBlock(Bytes block, const MsAdpcmFormat& format, std::int16_t* out) {
   }
   const std::uint8_t* codes = block.data() + headerBytes;
   int done = MsAdpcmFormat::headerFrames * Channels;
-  const auto count = static_cast<int>(
-      std::min<std::size_t>(format.blockFrames * Channels, done + 2 * (block.size() - headerBytes)));
+  const auto count = static_cast<int>(std::min<std::size_t>(
+      format.blockFrames * Channels, done + 2 * (block.size() - headerBytes)));
   for (; done + 1 < count; done += 2, ++codes) {
     out[done] = channels[0].decode(*codes >> 4);
     out[done + 1] = channels[Channels - 1].decode(*codes & 0xF);

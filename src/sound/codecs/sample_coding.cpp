@@ -18,7 +18,16 @@ namespace {
   }
 }
 
-LUMENFOLD_WIDE_VECTORS void swapWide(Bytes words, std::uint8_t* out) { swapEach(words, out); }
+/// A long sound comes a page at a time, and the processor doesn't look beyond a page by itself.
+LUMENFOLD_WIDE_VECTORS void swapWide(Bytes words, std::uint8_t* out) {
+  constexpr std::size_t line = 64, page = 4096;
+  for (; words.size() >= line; words = words.subspan(line), out += line) {
+    __builtin_prefetch(
+        reinterpret_cast<void*>(reinterpret_cast<std::uintptr_t>(words.data()) + page));
+    swapEach(words.first(line), out);
+  }
+  swapEach(words, out);
+}
 
 // ---- G.711: a sign, three bits of segment and four of place within it --------------------------
 
@@ -51,14 +60,15 @@ constexpr auto magnitudeCodes = [] {
   for (unsigned i = 0; i < codes.size(); ++i) {
     const unsigned magnitude = std::min(i << Shift, 0x7FFFu);
     const int segment = static_cast<int>(std::bit_width(magnitude >> 8));
-    codes[i] = static_cast<std::uint8_t>(segment << 4 |
-                                         (magnitude >> (std::max(segment, FinestSegment) + 3) & 0xF));
+    codes[i] = static_cast<std::uint8_t>(
+        segment << 4 | (magnitude >> (std::max(segment, FinestSegment) + 3) & 0xF));
   }
   return codes;
 }();
 
 std::uint8_t compressALaw(int sample) {
-  return static_cast<std::uint8_t>(((sample >> 8 & 0x80) | magnitudeCodes<4, 1>[std::abs(sample) >> 4]) ^ 0xD5);
+  return static_cast<std::uint8_t>(
+      ((sample >> 8 & 0x80) | magnitudeCodes<4, 1>[std::abs(sample) >> 4]) ^ 0xD5);
 }
 
 /// Code 0 is never written.
@@ -87,7 +97,8 @@ void changeEach(Bytes samples, const FormatChange& change, std::uint8_t* out, Ch
   const std::size_t count = samples.size() / FromBytes, channels = change.from.channels;
   for (std::size_t i = 0; i < count; ++i) {
     // Backwards, the frames change places and not the channels within them.
-    const std::uint8_t* at = &samples[FromBytes * (change.backwards ? (count - 1 - i) ^ (channels - 1) : i)];
+    const std::uint8_t* at =
+        &samples[FromBytes * (change.backwards ? (count - 1 - i) ^ (channels - 1) : i)];
     const int value = changed(FromBytes == 1 ? *at : loadWord(at));
     if constexpr (ToBytes == 1)
       out[i] = static_cast<std::uint8_t>(value);
@@ -140,8 +151,9 @@ void convertSampleFormat(Bytes samples, const FormatChange& change, std::uint8_t
     changeEach<2, 1>(samples, change, out,
                      [](int word) { return std::min((word + 128) >> 8, 127) ^ 0x80; });
   } else {
-    changeEach<2, 2>(samples, change, out,
-                     [=](int word) { return flip ? (word & 0xFF) << 8 | (word >> 8 & 0xFF) : word; });
+    changeEach<2, 2>(samples, change, out, [=](int word) {
+      return flip ? (word & 0xFF) << 8 | (word >> 8 & 0xFF) : word;
+    });
   }
 }
 
