@@ -1,0 +1,336 @@
+#include <gtest/gtest.h>
+#include <lumenfold/lumenfold.h>
+
+#include <map>
+#include <random>
+#include <set>
+
+#include "support/temporary_folder.h"
+#include "support/test_movies.h"
+
+namespace lumenfold {
+namespace {
+
+using Edits = std::vector<EditEntry>;
+
+Edits editsOf(Track track) {
+  Edits edits(TrackGetEditCount(track));
+  for (EditEntry& edit : edits)
+    TrackGetEditInfo(track, &edit - edits.data() + 1, nullptr, &edit.duration, &edit.mediaTime,
+                     nullptr, &edit.rate);
+  return edits;
+}
+
+// ---- The plain model: for each unit of a track's time, what shows in it ------------------------
+
+constexpr TimeValue frameLength = 5;
+
+struct Unit {
+  std::string sample;  // empty: nothing
+  bool beginsSample = false;
+};
+using ModelTrack = std::vector<Unit>;
+
+/// Tracks are known by their width, so that each has one track that can take its spans.
+struct Model {
+  std::map<int, ModelTrack> tracks;
+
+  int duration() const {
+    std::size_t longest = 0;
+    for (const auto& [width, units] : tracks) longest = std::max(longest, units.size());
+    return longest;
+  }
+  void trim() {
+    for (auto& [width, units] : tracks)
+      while (!units.empty() && units.back().sample.empty()) units.pop_back();
+  }
+  void dropEmptyTracks() {
+    std::erase_if(tracks, [](const auto& track) { return track.second.empty(); });
+  }
+  Model span(int time, int length) const {
+    Model part = *this;
+    for (auto& [width, units] : part.tracks) {
+      units.resize(time + length);
+      units.erase(units.begin(), units.begin() + time);
+    }
+    return part;
+  }
+  void insert(Model part, int length, int time) {
+    for (const auto& [width, units] : part.tracks) tracks[width];
+    for (auto& [width, units] : tracks) {
+      part.tracks[width].resize(length);
+      if (std::ssize(units) < time) units.resize(time);
+      units.insert(units.begin() + time, part.tracks[width].begin(), part.tracks[width].end());
+    }
+    trim();
+  }
+  void remove(int time, int length) {
+    for (auto& [width, units] : tracks)
+      units.erase(units.begin() + std::min<int>(time, units.size()),
+                  units.begin() + std::min<int>(time + length, units.size()));
+    trim();
+  }
+};
+
+void expectBoundaries(Track track, const ModelTrack& units) {
+  std::set<TimeValue> expected, forward, backward;
+  TimeValue start = 0;
+  for (const EditEntry& edit : editsOf(track)) {
+    if (edit.mediaTime >= 0) expected.insert(start);
+    start += edit.duration;
+  }
+  for (const Unit& unit : units)
+    if (unit.beginsSample) expected.insert(&unit - units.data());
+  TimeValue time = 0;
+  for (std::uint16_t here = boundaryMayBeHere;
+       TrackFindNextBoundary(track, boundaryOfSample | here, time, fixedOne, &time, nullptr) == 0 &&
+       time >= 0;
+       here = 0)
+    ASSERT_TRUE(forward.insert(time).second);
+  for (time = units.size();
+       TrackFindNextBoundary(track, boundaryOfSample, time, -fixedOne, &time, nullptr) == 0 &&
+       time >= 0;)
+    ASSERT_TRUE(backward.insert(time).second);
+  EXPECT_EQ(forward, expected);
+  EXPECT_EQ(backward, expected);
+}
+
+void expectSame(Movie movie, const Model& model) {
+  ASSERT_EQ(MovieGetTrackCount(movie), std::ssize(model.tracks));
+  EXPECT_EQ(MovieGetDuration(movie), model.duration());
+  for (int index = 1; index <= MovieGetTrackCount(movie); ++index) {
+    const Track track = MovieGetTrackByIndex(movie, index);
+    FixedPoint width;
+    TrackGetDimensions(track, &width, nullptr);
+    const ModelTrack& units = model.tracks.at(width / fixedOne);
+    ASSERT_EQ(TrackGetDuration(track), std::ssize(units));
+    for (const Unit& unit : units) ASSERT_EQ(sampleAt(track, &unit - units.data()), unit.sample);
+    expectBoundaries(track, units);
+  }
+}
+
+class Editing : public testing::Test {
+ protected:
+  static void addBoth(Movie movie, Model& model, std::int16_t width, int frames,
+                      std::uint8_t blue) {
+    const TestVideo video = {frames, frameLength, 600, width, 1, 3, blue};
+    addVideoTrack(movie, video);
+    for (int time = 0; time < frames * frameLength; ++time)
+      model.tracks[width].push_back(
+          {frameBytes(video, time / frameLength), time % frameLength == 0});
+  }
+
+  const MovieClientScope client;
+  const MemoryMovie movie, other;
+};
+
+TEST_F(Editing, RandomRunsAgreeWithThePlainModel) {
+  for (unsigned seed = 0; seed < 6; ++seed) {
+    std::mt19937 random(seed);
+    const MemoryMovie movies[2];
+    Model models[2], remembered;
+    addBoth(movies[0], models[0], 1, 12, 1);
+    addBoth(movies[0], models[0], 2, 7, 2);
+    addBoth(movies[1], models[1], 2, 10, 3);
+    addBoth(movies[1], models[1], 3, 4, 4);
+    MovieEditSnapshot snapshot = MovieSnapshotEdits(movies[0]);
+    remembered = models[0];
+    for (int round = 0; round < 40; ++round) {
+      const unsigned a = random() % 2, b = random() % 2, what = random() % 7;
+      SCOPED_TRACE(testing::Message() << "seed " << seed << " round " << round << " kind " << what);
+      const int time = random() % (models[a].duration() + 1);
+      const int length = random() % (std::min(models[a].duration() - time, 30) + 1);
+      if (what == 0) {
+        const int at = random() % (models[b].duration() + 9);
+        ASSERT_EQ(MovieInsertSegment(movies[a], movies[b], time, length + 3, at), 0);
+        models[b].insert(models[a].span(time, length + 3), length + 3, at);
+      } else if (what == 1) {
+        ASSERT_EQ(MovieDeleteSegment(movies[a], time, length), 0);
+        models[a].remove(time, length);
+      } else if (what == 2 && time < models[a].duration()) {
+        ASSERT_EQ(MovieInsertEmptySegment(movies[a], time, 4), 0);
+        models[a].insert({}, 4, time);
+      } else if (what == 3 || what == 4) {
+        MovieSetSelection(movies[a], time, length);
+        const OwnedMovie taken(what == 3 ? MovieCopySelection(movies[a])
+                                         : MovieCutSelection(movies[a]));
+        Model part = models[a].span(time, length);
+        part.trim();
+        expectSame(taken, part);
+        if (what == 4) models[a].remove(time, length), models[a].dropEmptyTracks();
+        const int at = random() % (models[b].duration() + 1);
+        const int replaced = std::min<int>(random() % 6, models[b].duration() - at);
+        MovieSetSelection(movies[b], at, replaced);
+        ASSERT_EQ(MoviePaste(movies[b], taken), 0);
+        models[b].insert(part, part.duration(), at + replaced);
+        models[b].remove(at, replaced);
+        models[b].dropEmptyTracks();
+      } else if (what == 5) {
+        ASSERT_EQ(MovieRestoreEditSnapshot(movies[0], snapshot), 0);
+        models[0] = remembered;
+      } else if (what == 6) {
+        MovieDisposeEditSnapshot(std::exchange(snapshot, MovieSnapshotEdits(movies[0])));
+        remembered = models[0];
+      }
+      for (const int each : {0, 1}) ASSERT_NO_FATAL_FAILURE(expectSame(movies[each], models[each]));
+    }
+    MovieDisposeEditSnapshot(snapshot);
+  }
+}
+
+TEST_F(Editing, ScalingGivesTheNewLengthAndEachEditItsShare) {
+  std::mt19937 random(3);
+  const Track track = addVideoTrack(movie, {.frames = 1, .frameDuration = 100'000});
+  for (int round = 0; round < 300; ++round) {
+    TrackDeleteSegment(track, 0, 0x7FFFFFFF);
+    const int longest = round % 2 ? 3 : 500;
+    for (int i = 0; i < 20; ++i)
+      TrackInsertMedia(track, atEndOfTrack, 2000 * i, 1 + random() % longest, fixedOne);
+    const Edits before = editsOf(track);
+    const TimeValue old = TrackGetDuration(track),
+                    wanted = (old + 1) / 2 + random() % (old * 3 / 2);
+    ASSERT_EQ(TrackScaleSegment(track, 0, old, wanted), 0);
+    ASSERT_EQ(TrackGetDuration(track), wanted);
+    TimeValue left = wanted;
+    for (const EditEntry& edit : editsOf(track)) {
+      const double share = double(before[edit.mediaTime / 2000].duration) * wanted / old;
+      ASSERT_GT(edit.duration, 0);
+      if ((left -= edit.duration) > 0) ASSERT_NEAR(edit.duration, share, 1);
+    }
+    ASSERT_EQ(left, 0);
+  }
+}
+
+TEST_F(Editing, SpansAtAndBeyondTheEnds) {
+  const Track track = addVideoTrack(movie);
+  const Edits whole = {{600, 0, fixedOne}};
+  EXPECT_EQ(TrackScaleSegment(track, 700, 10, 20), 0);
+  EXPECT_EQ(TrackInsertEmptySegment(track, 600, 10), 0);
+  EXPECT_EQ(TrackInsertEmptySegment(track, 10, 0x7FFFFFFF), invalidDurationError);
+  EXPECT_EQ(TrackInsertEdit(track, 0, -1, 0, fixedOne), invalidDurationError);
+  EXPECT_EQ(TrackInsertMedia(track, 0, 590, 11, fixedOne), invalidDurationError);
+  EXPECT_EQ(MovieInsertSegment(movie, movie, -1, 10, 0), invalidTimeError);
+  EXPECT_EQ(TrackGetDataSizeInRange(track, -50, 0x7FFFFFFF), 10 * 192);
+  EXPECT_EQ(MovieGetDataSizeInRange(movie, 130, 60), 2 * 192);
+  EXPECT_EQ(editsOf(track), whole);
+
+  EXPECT_EQ(TrackDeleteSegment(track, 100, 0x7FFFFFFF), 0);
+  EXPECT_EQ(TrackInsertMedia(track, atEndOfTrack, 100, 100, fixedOne), 0);
+  EXPECT_EQ(TrackScaleSegment(track, 100, 200, 400), 0);  // half of it is there
+  EXPECT_EQ(editsOf(track), (Edits{{100, 0, fixedOne}, {200, 100, fixedOne / 2}}));
+}
+
+TEST_F(Editing, ASplitCanBeUndone) {
+  const Track track = addVideoTrack(movie);
+  const std::tuple<TimeValue, int, int, Edits> cases[] = {
+      {0, 1, 0, {{600, 0, fixedOne}}},
+      {40, 2, 1, {{40, 0, fixedOne}, {560, 40, fixedOne}}},
+      {600, 2, 1, {{600, 0, fixedOne}, {0, 600, fixedOne}}},
+      {605, 3, 2, {{600, 0, fixedOne}, {5, -1, fixedOne}, {0, -1, fixedOne}}}};
+  for (const auto& [time, expectedIndex, expectedMarker, edits] : cases) {
+    std::int32_t index;
+    SplitMarker marker;
+    ASSERT_EQ(TrackSplitEditAt(track, time, &index, &marker), 0);
+    EXPECT_EQ(std::tuple(index, int{marker}, editsOf(track)),
+              std::tuple(expectedIndex, expectedMarker, edits));
+    TrackUnsplitEdit(track, index, marker);
+    EXPECT_EQ(editsOf(track), (Edits{{600, 0, fixedOne}}));
+  }
+}
+
+TEST_F(Editing, SamplesComeFromTheirSyncSampleOnByReferenceOrAsCopies) {
+  const Track source = addVideoTrack(movie, {.syncEvery = 4});
+  for (const bool copies : {false, true}) {
+    const Track track = addVideoTrack(other, {.frames = 0});
+    const Media media = TrackGetMedia(track);
+    if (copies) MediaOpenDataHandlers(media);
+    for (int twice = 0; twice < 2; ++twice)
+      ASSERT_EQ(TrackInsertSegment(source, track, 370, 100, 0), 0);
+    EXPECT_EQ(MediaGetSampleCount(media), copies ? 8 : 4);  // frames 4 to 7
+    EXPECT_EQ(editsOf(track).back(), (EditEntry{100, 130, fixedOne}));
+    EXPECT_EQ(sampleAt(track, 99), frameBytes({}, 7));
+  }
+  EXPECT_EQ(TrackInsertSegment(source, addSoundTrack(other), 0, 1, 0), mediaTypesDifferError);
+}
+
+TEST_F(Editing, SharedSamplesKeepTheRateOfTheirEdit) {
+  const Track source = addVideoTrack(movie), track = addVideoTrack(other, {.frames = 0});
+  ASSERT_EQ(TrackInsertSegment(source, track, 0, 120, 0), 0);
+  ASSERT_EQ(TrackInsertSegment(source, track, 540, 60, 120), 0);
+  TrackScaleSegment(source, 0, 600, 300);
+  ASSERT_EQ(TrackInsertSegment(source, track, 0, 300, 0), 0);
+  for (int frame = 0; frame < 10; ++frame)
+    EXPECT_EQ(sampleAt(track, 30 * frame), frameBytes({}, frame));
+  EXPECT_EQ(TrackGetDuration(track), 480);
+}
+
+TEST_F(Editing, AlternatesAndReferencesTravelTogether) {
+  const Track first = addSoundTrack(movie), second = addSoundTrack(movie),
+              video = addVideoTrack(movie);
+  MediaSetLanguage(TrackGetMedia(second), 1);
+  TrackSetAlternate(first, second);
+  TrackSetReference(video, second, "sync"_4cc, 2);
+  addVideoTrack(other, {.width = 1});
+  for (int twice = 0; twice < 2; ++twice) ASSERT_EQ(MovieInsertSegment(movie, other, 0, 60, 30), 0);
+  ASSERT_EQ(MovieGetTrackCount(other), 4);
+  const auto track = [&](int index) { return MovieGetTrackByIndex(other, index); };
+  EXPECT_EQ(TrackGetNextAlternate(track(2)), track(3));
+  EXPECT_EQ(TrackCountReferences(track(4), "sync"_4cc), 2);
+  EXPECT_EQ(TrackGetReference(track(4), "sync"_4cc, 2), track(3));
+  EXPECT_EQ(TrackGetDuration(track(1)), 720);  // it took nothing, and stays in step
+}
+
+TEST_F(Editing, AddedTracksLieInFrontAndFillTheSelection) {
+  addVideoTrack(movie);
+  const Track behind = addVideoTrack(other);
+  MovieSetSelection(other, 100, 300);
+  ASSERT_EQ(MovieAddTracksFrom(other, movie), 0);
+  const Track added = MovieGetTrackByIndex(other, 2);
+  EXPECT_EQ(editsOf(added), (Edits{{100, -1, fixedOne}, {300, 0, 2 * fixedOne}}));
+  EXPECT_LT(TrackGetLayer(added), TrackGetLayer(behind));
+}
+
+TEST_F(Editing, TheTimeFollowsWhatIsCleared) {
+  addVideoTrack(movie);
+  for (const auto& [before, after] : {std::pair{50, 50}, {150, 100}, {300, 200}}) {
+    MovieSetSelection(movie, 100, 100);
+    MovieSetTimeValue(movie, before);
+    ASSERT_EQ(MovieClearSelection(movie), 0);
+    EXPECT_EQ(MovieGetTime(movie, nullptr), after);
+  }
+}
+
+TEST_F(Editing, SnapshotsKnowTheirOwnMovieAndTrack) {
+  OwnedMovie doomed(MovieNew(0));
+  const Track held = MovieNewTrack(doomed, 0, 0, 0), track = addVideoTrack(movie);
+  const MovieEditSnapshot stale = MovieSnapshotEdits(doomed);
+  const TrackEditSnapshot edits = TrackSnapshotEdits(track);
+  EXPECT_EQ(MovieRestoreEditSnapshot(movie, stale), foreignSnapshotError);
+  EXPECT_EQ(TrackRestoreEditSnapshot(held, edits), foreignSnapshotError);
+  TrackDeleteSegment(track, 0, 100);
+  EXPECT_EQ(TrackRestoreEditSnapshot(track, edits), 0);
+  EXPECT_EQ(MovieGetDuration(movie), 600);
+  EXPECT_EQ(TrackDisposeEditSnapshot(edits), 0);
+
+  TrackDispose(held);
+  doomed.dispose();
+  const OwnedMovie successor(MovieNew(0));  // it may get the same handle
+  EXPECT_EQ(MovieRestoreEditSnapshot(successor, stale), staleSnapshotError);
+  EXPECT_EQ(MovieDisposeEditSnapshot(stale), staleSnapshotError);
+}
+
+TEST_F(Editing, AMovieGoesThroughTheClipboardUnchanged) {
+  EXPECT_EQ(MovieNewFromScrap(0), nullptr);
+  EXPECT_EQ(TakeMovieError(), noScrapDataError);
+  const TemporaryFolder folder;
+  const FileMovie made(folder.spec("a.mov"));
+  Model model;
+  addBoth(made, model, 1, 9, 0);
+  MovieDeleteSegment(made, 3, 9);
+  model.remove(3, 9);
+  ASSERT_EQ(MoviePutOnScrap(made, 0), 0);
+  expectSame(OwnedMovie(MovieNewFromScrap(0)), model);
+}
+
+}  // namespace
+}  // namespace lumenfold

@@ -1,0 +1,213 @@
+// Import, export and data that is still arriving, with small components of the test's own.
+
+#include <gtest/gtest.h>
+#include <lumenfold/lumenfold.h>
+
+#include "frame/owned_handle.h"
+#include "support/plain_movie_reader.h"
+#include "support/stand_ins.h"
+#include "support/temporary_folder.h"
+#include "support/test_movies.h"
+
+namespace lumenfold {
+namespace {
+
+constexpr FourCharacterCode dots = "DOTS"_4cc;
+ErrorCode failure;  // of the stand-ins' work
+
+/// Each byte of its data becomes a frame.
+struct DotsImporter {
+  std::int32_t fromHandle(Handle data, Movie movie, Track, Track*, TimeValue at, TimeValue* added,
+                          std::uint32_t, std::uint32_t*) {
+    const Track track = addVideoTrack(movie, {.frames = GetHandleLength(data)});
+    *added = TrackGetDuration(track);
+    return TrackSetOffset(track, at);
+  }
+  std::int32_t fromFile(const FileSpec* file, Movie movie, Track, Track*, TimeValue, TimeValue*,
+                        std::uint32_t, std::uint32_t*) {
+    OwnedHandle locator;
+    MakeFileLocator(file, locator.place(), false);
+    const Track track = MovieNewTrack(movie, fixedOne, fixedOne, 0);
+    const Media media = TrackNewMedia(track, videoMediaType, 600, locator, fileReferenceType);
+    const ImageDescription description = describeVideo({});
+    const OwnedHandle described(
+        newHandle({reinterpret_cast<const char*>(&description), sizeof description}));
+    MediaAddSampleReference(media, 0, 3, 60, described, 3, 0, nullptr);
+    TrackInsertMedia(track, 0, 0, 180, fixedOne);
+    return failure;
+  }
+};
+using Importer = StandIn<DotsImporter, Answers<MovieImportFromHandle, &DotsImporter::fromHandle>,
+                         Answers<MovieImportFromFile, &DotsImporter::fromFile>>;
+
+/// Writes the duration as a text.
+struct DotsExporter {
+  std::int32_t toHandle(Handle to, Movie, Track, TimeValue, TimeValue duration) {
+    const std::string text = std::to_string(duration);
+    return SetHandleBytes(text.data(), to, text.size());
+  }
+  std::int32_t toFile(const FileSpec* file, Movie, Track, TimeValue, TimeValue duration) {
+    std::ofstream(platform::hostPath(file->path())) << duration;
+    return failure;
+  }
+  std::int32_t auxiliary(Handle to, FourCharacterCode* type) {
+    *type = "more"_4cc;
+    return SetHandleBytes("more", to, 4);
+  }
+};
+using Exporter = StandIn<DotsExporter, Answers<MovieExportToHandle, &DotsExporter::toHandle>,
+                         Answers<MovieExportToFile, &DotsExporter::toFile>,
+                         Answers<MovieExportGetAuxiliaryData, &DotsExporter::auxiliary>>;
+
+class Exchange : public testing::Test {
+ protected:
+  Exchange() {
+    failure = noError;
+    folder.write("in.dots", "abc");
+  }
+
+  const MovieClientScope client;
+  const TemporaryFolder folder;
+  const FileSpec input = folder.spec("in.dots"), output = folder.spec("out.mov");
+};
+
+TEST_F(Exchange, ImportedMaterialReplacesTheSelectionOrTakesItsLength) {
+  const OwnedHandle data(newHandle("ab"));
+  EXPECT_EQ(MovieInsertFromImporter(data, dots, MemoryMovie(), 0, 0), noComponentError);
+  const Importer importer(movieImporterType, dots, importsHandles);
+  ScrapPutData(2, dots, "ab");
+  for (const bool beside : {false, true}) {
+    const MemoryMovie movie;
+    const Track old = addVideoTrack(movie);
+    MovieSetSelection(movie, 100, 300);
+    ASSERT_EQ(MovieInsertFromImporter(beside ? Handle{data} : nullptr, dots, movie,
+                                      exchangeAskingUser | (beside ? insertBesideSelection : 0), 0),
+              0);
+    TimeValue selected;
+    MovieGetSelection(movie, nullptr, &selected);
+    EXPECT_EQ(selected, beside ? 300 : 120);
+    EXPECT_EQ(TrackGetDuration(MovieGetTrackByIndex(movie, 2)), 100 + selected);
+    EXPECT_EQ(TrackGetDuration(old), 300 + selected);
+  }
+}
+
+TEST_F(Exchange, AFileWithoutAMovieOpensThroughAnImporter) {
+  ErrorCode error;
+  openMovie(input, 0, &error);
+  EXPECT_EQ(error, noMovieFoundError);
+  const Importer importer(movieImporterType, dots,
+                          importsFiles | importsInPlace | importerByExtension);
+  EXPECT_EQ(sampleAt(MovieGetTrackByIndex(openMovie(input), 1), 60), "b");
+  OwnedHandle locator;
+  MakeFileLocator(&input, locator.place(), false);
+  ComponentReference found;
+  EXPECT_EQ(FindImporterForDataRef(fileReferenceType, locator, 0, &found), 0);
+  EXPECT_EQ(found, importer);
+}
+
+TEST_F(Exchange, AFileIsImportedAsAMovieFile) {
+  const auto import = [&](const FileSpec& to) {
+    return ImportFileAsMovieFile(&input, &to, 0, 0, nullptr, createDeletingFirst, 0, nullptr, 0);
+  };
+  folder.write("out.mov", "precious");
+  EXPECT_EQ(import(output), noComponentError);
+  EXPECT_EQ(folder.read("out.mov"), "precious");
+  const Importer importer(movieImporterType, dots, importsFiles | importerByExtension);
+  EXPECT_EQ(import(input), parameterError);
+  ASSERT_EQ(import(output), 0);
+  EXPECT_EQ(sampleAt(MovieGetTrackByIndex(openMovie(output), 1), 120), "c");
+  failure = progressStoppedError;
+  EXPECT_EQ(import(output), progressStoppedError);
+  EXPECT_FALSE(folder.has("out.mov"));
+}
+
+TEST_F(Exchange, ExportToTheClipboardLeavesBothTypes) {
+  const MemoryMovie movie;
+  addVideoTrack(movie);
+  const Exporter exporter(movieExporterType, dots, exportsToHandles);
+  EXPECT_EQ(MovieExportThroughComponent(movie, nullptr, dots, nullptr, 500, 101, 0, 0),
+            invalidDurationError);
+  ASSERT_EQ(MovieExportThroughComponent(movie, nullptr, dots, nullptr, 500, 100, 0, 0), 0);
+  for (const auto& [type, text] : {std::pair{dots, "100"}, {"more"_4cc, "more"}}) {
+    const OwnedHandle data(AllocateHandle(0));
+    std::int32_t offset;
+    ScrapGetData(data, type, &offset);
+    EXPECT_EQ(contentsOf(data), text);
+  }
+}
+
+TEST_F(Exchange, AMovieIsConvertedToAFile) {
+  const FileSpec own = folder.spec("own.mov");
+  const FileMovie movie(own);
+  addVideoTrack(movie);
+  const Track sound = addSoundTrack(movie);
+  const auto convert = [&](FileSpec to, FourCharacterCode type, ComponentReference exporter,
+                           Track track = nullptr) {
+    return MovieConvertToFile(movie, track, &to, type, 0, 0, nullptr, createDeletingFirst,
+                              exporter);
+  };
+  EXPECT_EQ(convert(own, 0, exportAsMovie), parameterError);
+  ASSERT_EQ(convert(output, 0, exportAsMovie), 0);
+  EXPECT_EQ(plain::top(folder.read("out.mov")).outline(), "moov mdat");
+  EXPECT_EQ(MovieGetTrackCount(openMovie(output)), 2);
+  ASSERT_EQ(convert(output, 0, exportAsSelfContainedMovie, sound), 0);
+  EXPECT_EQ((plain::top(folder.read("out.mov")) / "mdat").payload, soundBytes(0, 8000));
+
+  EXPECT_EQ(convert(output, dots, 0), noComponentError);
+  EXPECT_TRUE(folder.has("out.mov"));
+  const Exporter exporter(movieExporterType, dots, exportsToFiles);
+  ASSERT_EQ(convert(output, dots, 0), 0);
+  EXPECT_EQ(folder.read("out.mov"), "600");
+  failure = diskFullError;
+  EXPECT_EQ(convert(output, dots, exporter), diskFullError);
+  EXPECT_FALSE(folder.has("out.mov"));
+}
+
+// ---- Data that is still arriving ---------------------------------------------------------------
+
+constexpr FourCharacterCode slowType = "slow"_4cc;
+std::int32_t arrived;
+
+struct SlowData {
+  std::int32_t abilities(Handle, std::uint32_t* out) { return *out = dataHandlerCanRead, 0; }
+  std::int32_t compare(Handle, std::uint8_t* equal) { return *equal = true, 0; }
+  std::int32_t size(std::int32_t* out) { return *out = 1000, 0; }
+  std::int32_t available(std::int32_t* out) { return *out = arrived, 0; }
+};
+
+TEST_F(Exchange, AMovieIsLoadedAsFarAsItsDataHasCome) {
+  const StandIn<SlowData, Answers<DataHandlerCanUseDataRef, &SlowData::abilities>,
+                Answers<DataHandlerCompareDataRef, &SlowData::compare>,
+                Answers<DataHandlerGetFileSize, &SlowData::size>,
+                Answers<DataHandlerGetAvailableSize, &SlowData::available>,
+                Accepts<DataHandlerSetDataRef>>
+      handler(dataHandlerType, slowType);
+  const MemoryMovie movie, present;
+  addVideoTrack(movie);
+  addVideoTrack(present);
+  const OwnedHandle reference(newHandle("far"));
+  const Track track = MovieNewTrack(movie, fixedOne, fixedOne, 0);
+  const Media media = TrackNewMedia(track, videoMediaType, 10, reference, slowType);
+  const ImageDescription description = describeVideo({});
+  const OwnedHandle described(
+      newHandle({reinterpret_cast<const char*>(&description), sizeof description}));
+  for (int second = 0; second < 10; ++second)
+    ASSERT_EQ(MediaAddSampleReference(media, 100 * second, 100, 10, described, 1, 0, nullptr), 0);
+  TrackInsertMedia(track, 0, 10, 90, fixedOne);  // its first second needs 200 bytes
+
+  TimeValue time;
+  for (const auto& [bytes, seconds] : {std::pair{150, 0}, {500, 4}, {999, 8}, {1000, 9}}) {
+    arrived = bytes;
+    ASSERT_EQ(MovieGetLoadedTime(movie, &time), 0);
+    EXPECT_EQ(time, seconds * 600);
+  }
+  std::int32_t needed;
+  EXPECT_EQ(MovieGetDataRefNeededSize(movie, slowType, reference, &needed), 0);
+  EXPECT_EQ(needed, 1000);
+  std::uint8_t loading;
+  EXPECT_EQ(MovieIsStillLoading(present, &loading), 0);
+  EXPECT_FALSE(loading);
+}
+
+}  // namespace
+}  // namespace lumenfold

@@ -1,0 +1,307 @@
+#include <gtest/gtest.h>
+#include <lumenfold/lumenfold.h>
+
+#include "frame/owned_handle.h"
+#include "movie/files/lost_files.h"
+#include "support/plain_movie_reader.h"
+#include "support/stored_atoms.h"
+#include "support/temporary_folder.h"
+#include "support/test_movies.h"
+
+namespace lumenfold {
+namespace {
+
+using stored::atom;
+using stored::longs;
+
+class MovieFiles : public testing::Test {
+ protected:
+  ~MovieFiles() override { askForLostFile = nullptr; }
+
+  static void fill(Movie movie) {
+    TrackDeleteSegment(addVideoTrack(movie), 60, 120);
+    addSoundTrack(movie);
+    UserDataSetItem(MovieGetUserData(movie), "note", 4, "note"_4cc, 1);
+  }
+
+  static void expectFilled(Movie movie) {
+    ASSERT_EQ(MovieGetTrackCount(movie), 2);
+    const Track video = MovieGetTrackByIndex(movie, 1);
+    EXPECT_EQ(TrackGetEditCount(video), 2);
+    for (int i = 0; i < 8; ++i)
+      EXPECT_EQ(sampleAt(video, 60 * i), frameBytes({}, i == 0 ? 0 : i + 2));
+    EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, 2), 300), soundBytes(4000, 1));
+    EXPECT_EQ(UserDataCountItems(MovieGetUserData(movie), "note"_4cc), 1);
+  }
+
+  static void setNote(Movie movie, std::size_t size) {
+    UserDataSetItem(MovieGetUserData(movie), std::string(size, 'x').data(), size, "note"_4cc, 1);
+  }
+  static std::size_t noteSize(Movie movie) {
+    const OwnedHandle note(AllocateHandle(0));
+    UserDataGetItem(MovieGetUserData(movie), note, "note"_4cc, 1);
+    return GetHandleLength(note);
+  }
+
+  std::string outline() const { return plain::top(folder.read("a.mov")).outline(); }
+  OwnedHandle locator() const {
+    OwnedHandle made;
+    MakeFileLocator(&spec, made.place(), false);
+    return made;
+  }
+  FileReference openForWriting() const {
+    FileReference file = 0;
+    EXPECT_EQ(MovieFileOpen(&spec, &file, FilePermission::readWrite), 0);
+    return file;
+  }
+
+  /// "top.mov" has two tracks whose samples lie in "a.mov", and maybe one with samples of its own.
+  void makeDependentMovie(bool withOwnSamples) {
+    FileMovie data(spec), top(folder.spec("top.mov"));
+    fill(data);
+    ASSERT_EQ(MovieInsertSegment(data, top, 0, 600, 0), 0);
+    if (withOwnSamples) addVideoTrack(top);
+    top.save();
+  }
+
+  const MovieClientScope client;
+  const TemporaryFolder folder;
+  const FileSpec spec = folder.spec("a.mov");
+};
+
+/// Leaves so little memory free that a movie atom isn't read at once.
+OwnedHandle takeNearlyAllMemory() {
+  return OwnedHandle(AllocateHandle(GetFreeMemoryBytes() - 200'000));
+}
+
+TEST_F(MovieFiles, ASavedMovieComesBackEveryWayWholeOrInPieces) {
+  for (const std::int16_t place : {std::int16_t{0}, movieInDataFork}) {
+    FileMovie made(spec, 0);
+    fill(made);
+    setNote(made, 100'000);
+    made.save(place);
+    const OwnedHandle written(AllocateHandle(0));
+    ASSERT_EQ(MovieWriteToHandle(made, written), 0);
+    made.dispose();
+
+    for (const bool streams : {false, true}) {
+      SCOPED_TRACE(testing::Message() << place << ' ' << streams);
+      const OwnedHandle ballast = streams ? takeNearlyAllMemory() : OwnedHandle();
+      expectFilled(openMovie(spec, newMovieActive));
+      OwnedMovie movie;
+      std::int16_t id = 0;
+      ASSERT_EQ(MovieNewFromDataRef(movie.place(), 0, &id, locator(), fileReferenceType), 0);
+      EXPECT_EQ(id, place == 0 ? 128 : movieInDataFork);
+      expectFilled(movie);
+      std::uint8_t changed = 1;
+      ASSERT_EQ(MovieNewFromHandle(movie.place(), written, 0, &changed), 0);
+      EXPECT_FALSE(changed);
+      expectFilled(movie);
+
+      static int reads;
+      reads = 0;
+      const auto read = [](std::int32_t offset, std::int32_t count, void* to, Word from) {
+        ++reads;
+        contentsOf(fromWord<Handle>(from)).copy(static_cast<char*>(to), count, offset);
+        return noError;
+      };
+      ASSERT_EQ(MovieNewFromReadProc(movie.place(), 0, nullptr, read, toWord<Handle>(written),
+                                     nullptr, 0),
+                0);
+      EXPECT_EQ(reads > 2, streams);
+      expectFilled(movie);
+    }
+  }
+}
+
+TEST_F(MovieFiles, AWholeFileInAHandleOpensWithItsSamples) {
+  const OwnedHandle data(newHandle(stored::videoFile("aaaabbbb"))),
+      reference(newHandleReference(data));
+  OwnedMovie movie;
+  ASSERT_EQ(MovieNewFromDataRef(movie.place(), 0, nullptr, reference, handleReferenceType), 0);
+  EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, 1), 60), "bbbb");
+}
+
+TEST_F(MovieFiles, ResourcesAreNumberedUpdatedAndRemoved) {
+  FileMovie made(spec, 0);
+  fill(made);
+  std::int16_t id = 0;
+  for (const int expected : {128, 129}) {
+    ASSERT_EQ(MovieFileAddResource(made, made.file(), &(id = 0), CountedString("First")), 0);
+    EXPECT_EQ(id, expected);
+  }
+  for (const std::size_t size : {3000, 1}) {
+    setNote(made, size);
+    ASSERT_EQ(MovieFileUpdateResource(made, made.file(), 128, CountedString("Second")), 0);
+    EXPECT_EQ(noteSize(openMovie(spec)), size);
+  }
+  OwnedMovie movie;
+  CountedString name;
+  ASSERT_EQ(MovieNewFromFile(movie.place(), made.file(), &(id = 0), name, 0, nullptr), 0);
+  EXPECT_EQ(name.view(), "Second");
+  EXPECT_EQ(MovieFileRemoveResource(made.file(), 128), 0);
+  EXPECT_EQ(MovieFileRemoveResource(made.file(), 128), resourceNotFoundError);
+  EXPECT_EQ(MovieNewFromFile(movie.place(), made.file(), &id, name, 0, nullptr),
+            resourceNotFoundError);
+}
+
+TEST_F(MovieFiles, AnUpdateInTheDataForkUsesTheRoomThatThereIs) {
+  FileMovie made(spec);
+  fill(made);
+  setNote(made, 100);
+  made.save();
+  const FileReference file = openForWriting();
+  const std::pair<std::size_t, const char*> steps[] = {{100, "mdat moov mdat"},
+                                                       {92, "mdat moov free mdat"},
+                                                       {88, "mdat free free mdat moov mdat"},
+                                                       {10, "mdat moov free free mdat moov mdat"}};
+  for (const auto& [size, atoms] : steps) {
+    setNote(made, size);
+    ASSERT_EQ(MovieFileUpdateResource(made, file, movieInDataFork, nullptr), 0);
+    EXPECT_EQ(outline(), atoms);
+    EXPECT_EQ(noteSize(openMovie(spec)), size);
+  }
+  std::int16_t id = 128;
+  EXPECT_EQ(MovieFileAddResource(made, file, &id, nullptr), resourceNotAddedError);
+  EXPECT_EQ(MovieWriteAtomsToDataFork(made, file, 0, 1100), diskFullError);
+  MovieFileClose(file);
+}
+
+TEST_F(MovieFiles, NothingIsWrittenIntoAForkWhoseAtomsCannotBeWalked) {
+  const OwnedMovie movie(MovieNew(0));
+  for (const std::int64_t size : {5ll, 0xFFFFFFF8ll}) {
+    const std::string bytes = atom("mdat", "x") + longs({size, "mdat"_4cc});
+    folder.write("a.mov", bytes);
+    const FileReference file = openForWriting();
+    EXPECT_EQ(MovieFileUpdateResource(movie, file, movieInDataFork, nullptr), noMovieFoundError);
+    MovieFileClose(file);
+    EXPECT_EQ(folder.read("a.mov"), bytes);
+  }
+
+  const std::string bytes = atom("mdat", "one") + atom("mdat", "two");
+  for (int call = 1; call < 8; ++call) {
+    folder.write("a.mov", bytes);
+    const FileReference file = openForWriting();
+    platform::failFileCall(call, EIO);
+    MovieFileAddResource(movie, file, nullptr, nullptr);
+    platform::stopFailingFileCalls();
+    MovieFileClose(file);
+    EXPECT_TRUE(folder.read("a.mov").starts_with(bytes)) << call;
+  }
+}
+
+TEST_F(MovieFiles, AppendedBytesCanBeReadBeforeTheyAreWritten) {
+  folder.write("a.mov", atom("free", "1234"));
+  const FileReference file = openForWriting();
+  EXPECT_EQ(openForWriting(), file);
+  MovieFileClose(file);
+  std::int32_t count = 5, offset = 0;
+  ASSERT_EQ(MovieFileAppendMediaData(file, &count, "hello", &offset), 0);
+  EXPECT_EQ(offset, 20);  // inside an atom of its own
+
+  FileReference other;
+  ASSERT_EQ(OpenMovieFileRecord(locator(), FilePermission{33}, &other, 0), 0);
+  char bytes[9] = {};
+  EXPECT_EQ(MovieFileReadAt(other, &(count = 3), bytes, 21, nullptr), 0);
+  EXPECT_STREQ(bytes, "ell");
+  EXPECT_EQ(MovieFileReadAt(other, &(count = 8), bytes, 21, nullptr), endOfFileError);
+  EXPECT_EQ(count, 4);
+  CloseMovieFileRecord(other);
+
+  const std::string much(300'000, 'm');
+  for (const std::size_t size : {100'000, 100'000, 300'000, 1})
+    ASSERT_EQ(MovieFileAppendMediaData(file, &(count = size), much.data(), &offset), 0);
+  EXPECT_EQ(offset, 500'025);
+  EXPECT_EQ(MovieFileClose(file), 0);
+  EXPECT_EQ(MovieFileClose(file), movieFileNotOpenError);
+  EXPECT_EQ(folder.read("a.mov"),
+            atom("free", "1234") + longs({0}) + "mdathello" + std::string(500'001, 'm'));
+}
+
+TEST_F(MovieFiles, AForkEndsAtTwoGigabytes) {
+  folder.write("a.mov", longs({0}) + "mdat");
+  const FileReference file = openForWriting();
+  ASSERT_EQ(SetFileLength(file, 0x7FFFFFFF - 6), 0);
+  std::int32_t count;
+  EXPECT_EQ(MovieFileAppendMediaData(file, &(count = 4), "four", nullptr), 0);
+  EXPECT_EQ(MovieFileAppendMediaData(file, &(count = 4), "more", nullptr), diskFullError);
+  EXPECT_EQ(MovieFileClose(file), 0);
+}
+
+TEST_F(MovieFiles, AMovieThatMovedWithItsDataOpensWithoutAQuestion) {
+  makeDependentMovie(false);
+  std::filesystem::create_directory(folder.host("new"));
+  for (const std::string name : {"a.mov", "top.mov"})
+    std::filesystem::rename(folder.host(name), folder.host("new/" + name));
+  askForLostFile = [](const LostFile&, FileSpec*) { return ADD_FAILURE(), cancelledError; };
+  const FileSpec moved = folder.spec("new/top.mov");
+  OwnedMovie movie;
+  std::uint8_t changed = 0;
+  ASSERT_EQ(MovieNewFromDataFork(movie.place(), &moved, 0, &changed), 0);
+  EXPECT_TRUE(changed);
+  EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, 1), 0), frameBytes({}, 0));
+}
+
+TEST_F(MovieFiles, ALostFileIsAskedForOnce) {
+  static int questions;
+  static ErrorCode answer;
+  static FileSpec found;
+  askForLostFile = [](const LostFile& lost, FileSpec* out) {
+    EXPECT_EQ(lost.name + " on " + lost.place, "a.mov on C");
+    ++questions;
+    *out = found;
+    return answer;
+  };
+  struct {
+    bool ownSamples;
+    std::uint32_t flags;
+    ErrorCode answer;
+    int questions;
+    ErrorCode result, reported;
+  } cases[] = {{false, 0, 0, 1, 0, 0},
+               {true, 0, -2000, 1, 0, -2000},
+               {false, 0, -2000, 1, -2000, -2000},
+               {true, 0, -128, 1, -128, -128},
+               {true, newMovieWithoutAsking, 0, 0, 0, -2000},
+               {false, newMovieWithoutResolving, 0, 0, 0, 0}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(&each - cases);
+    makeDependentMovie(each.ownSamples);
+    std::filesystem::rename(folder.host("a.mov"), folder.host("b.mov"));
+    std::tie(questions, answer, found) = std::tuple(0, each.answer, folder.spec("b.mov"));
+    const FileSpec top = folder.spec("top.mov");
+    OwnedMovie movie;
+    EXPECT_EQ(MovieNewFromDataFork(movie.place(), &top, each.flags | newMovieActive, nullptr),
+              each.result);
+    EXPECT_EQ(TakeMovieError(), each.reported);
+    EXPECT_EQ(questions, each.questions);
+    EXPECT_EQ(movie != nullptr, each.result == 0);
+    if (&each == cases) EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, 2), 0), soundBytes(0, 1));
+  }
+}
+
+TEST_F(MovieFiles, LinksAreRemovedAtBothEnds) {
+  const FileSpec other = folder.spec("b.mov");
+  const FileMovie a(spec, 0);
+  const auto addLink = [](const char* direction, const FileSpec& target, const std::string& tail,
+                          int id) {
+    OwnedHandle locator;
+    MakeFileLocator(&target, locator.place(), false);
+    AddResourceToCurrentFile(newHandle(direction + contentsOf(locator).substr(4) + tail),
+                             "alis"_4cc, id, CountedString());
+  };
+  const auto tail = [](char id) { return std::string("voom") + id + std::string(3, 0); };
+  addLink("fore", other, tail(5), 1);
+  addLink("fore", other, tail(6), 2);
+  addLink("fore", other, "voo", 3);
+  const FileMovie b(other, 0);
+  addLink("back", spec, tail(5), 1);
+  addLink("back", spec, tail(6), 2);
+  EXPECT_EQ(ResourceFileRemoveForwardMovieLinks(a.file(), 5), 0);
+  EXPECT_EQ(CountResourcesOfType("alis"_4cc), 3);
+  EXPECT_EQ(ResourceFileRemoveBackwardMovieLinks(b.file()), 0);
+  EXPECT_EQ(CountResourcesOfType("alis"_4cc), 1);
+}
+
+}  // namespace
+}  // namespace lumenfold

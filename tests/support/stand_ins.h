@@ -1,0 +1,28 @@
+// A component of a test's own, registered for a scope:
+//
+//   const StandIn<Shower, Answers<ShowText, &Shower::show>> shower("show"_4cc, "text"_4cc);
+#pragma once
+
+#include <lumenfold/component_tables.h>
+
+namespace lumenfold {
+
+template <typename Storage, typename... Lines>
+class StandIn {
+ public:
+  StandIn(FourCharacterCode type, FourCharacterCode subtype, std::uint32_t flags = 0) {
+    const ComponentDescription description = {type, subtype, 0, flags, 0};
+    component_ =
+        RegisterComponentEntry(&description, ComponentSelectorTable<Storage, 1, Lines...>::answer,
+                               registerAfterExisting, nullptr, nullptr, nullptr);
+  }
+  ~StandIn() { DestroyComponentEntry(component_); }
+  StandIn(const StandIn&) = delete;
+
+  operator ComponentReference() const { return component_; }
+
+ private:
+  ComponentReference component_;
+};
+
+}  // namespace lumenfold
