@@ -268,6 +268,9 @@ TEST_F(Devices, AreSharedByChannelsAndClosedWithTheLast) {
 }
 
 TEST_F(Devices, AreNotToBeHadWithoutTheManager) {
+  const TestChannel leftOpen;
+  EXPECT_EQ(DisposeSoundGlobals(), noError);
+  EXPECT_EQ(GetComponentOpenCount(soundDevice(directSoundDeviceSubtype)), 0);
   restart(startWithoutSound);
   SoundChannel* channel = nullptr;
   std::uint32_t volume;

@@ -191,6 +191,23 @@ TEST(Mixer, PutsAFilterBeforeAChainThatIsBuiltAnew) {
   EXPECT_EQ(mixer.pullAll<std::int16_t>(), (SoundSamples{~0, ~8}));
 }
 
+TEST(Mixer, LeavesRatesVolumesAndLengthsAloneWhenAsked) {
+  const SoundSamples noise = soundNoise(2 * 100);
+  SoundBufferDescription output = soundFormat(littleEndianSound, 2, 16, 8000);
+  output.flags = mixWithoutRateConversion | mixWithoutVolumes | mixInAnyLengths;
+  TestMixer untouched(output, 1000);
+  untouched.play(noise, 2, 1, 1);
+  const SoundBufferDescription& mixed = untouched.pull();
+  EXPECT_EQ(mixed.buffer, noise.data());
+  EXPECT_EQ(mixed.frameCount, 100);
+  EXPECT_EQ(mixed.sampleRate, sampleRateOf(22050));
+
+  TestMixer faster(stereoWords, 1000);
+  faster.play(noise, 2);
+  SoundSetInfo(faster, faster.sources[0], soundSampleRateInfo, sampleRateOf(44100));
+  EXPECT_EQ(faster.pull().frameCount, 200);
+}
+
 TEST(Mixer, AllocatesNothingInAPull) {
   const SoundBytes data = reinterpreted<std::uint8_t>(soundNoise(20000));
   TestMixer mixer(stereoWords, 256);
