@@ -63,6 +63,7 @@ class PictureWalker {
     if (opcode == 0xA1) return 4 + number(at_ + 2, 2);
     if (opcode == 0xFF) return 0;
     if (opcode == 0x0C00) return 24;
+    if (opcode == 0x8200 || opcode == 0x8201) return 4 + number(at_, 4);
     throw std::runtime_error("an opcode that is not recorded: " + std::to_string(opcode));
   }
 

@@ -1,6 +1,7 @@
 // Before a frame is compressed: which codec, at what depth and with which colours.
 
 #include "drawing/colors/colors.h"
+#include "drawing/offscreen/offscreen_worlds.h"
 #include "frame/operations.h"
 #include "imagecompression/compression/compression.h"
 #include "imagecompression/registry/codec_choice.h"
@@ -44,7 +45,7 @@ ErrorCode chooseColors(Sequence& sequence, const PixelMap& source) {
   const std::uint32_t sourceSeed = colorSeedOf(source.colorTable);
   state.colorsDiffer = false;
   if (isGreyDepth(depth)) {
-    state.colorsDiffer = std::cmp_not_equal(sourceSeed, depth);
+    state.colorsDiffer = sourceSeed != standardColorSeed(static_cast<FourCharacterCode>(depth));
     (*sequence.description)->colorTableId = depth;
     return ownColors(state, OwnedRecord<ColorLookupTable>(GetColorTableResource(depth)));
   }
@@ -149,9 +150,7 @@ WantedPixels wantedPixelsOf(const Sequence& sequence, const PixelMap& source) {
 
 bool hasFormat(const PixelMap& map, FourCharacterCode wanted) {
   if (isLayoutCode(map.format) || needsWindowSystem(map)) return false;
-  // The tables of two and four greys have their depths as seeds.
-  const std::uint32_t greySeed = wanted < pixelFormat::grey4 ? bitsPerPixel(wanted) : wanted;
-  if (isGreyDepth(wanted) && colorSeedOf(map.colorTable) != greySeed) return false;
+  if (isGreyDepth(wanted) && colorSeedOf(map.colorTable) != standardColorSeed(wanted)) return false;
   return map.pixelSize == bitsPerPixel(wanted);
 }
 

@@ -9,6 +9,7 @@
 #include "drawing/ports/pixel_formats.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
+#include "frame/owned_handle.h"
 
 namespace lumenfold {
 
@@ -67,14 +68,9 @@ ErrorCode getDescriptionColorTable(ImageDescription** description, ColorLookupTa
 ErrorCode replaceBehindRecord(ImageDescription** description, std::int32_t oldLength,
                               std::span<const std::uint8_t> bytes) {
   const Handle handle = asHandle(description);
-  const auto rest = bytesOf(handle).subspan(imageDescriptionSize + oldLength);
-  std::vector<std::uint8_t> tail(bytes.begin(), bytes.end());
-  tail.insert(tail.end(), rest.begin(), rest.end());
-  const auto length = static_cast<std::int32_t>(imageDescriptionSize + tail.size());
-  ResizeHandle(handle, length);
-  if (const ErrorCode error = GetMemoryErrorWord()) return error;
-  std::ranges::copy(tail, bytesOf(handle).begin() + imageDescriptionSize);
-  (*description)->size = length;
+  if (const ErrorCode error = spliceHandle(handle, imageDescriptionSize, oldLength, bytes))
+    return error;
+  (*description)->size = GetHandleLength(handle);
   return noError;
 }
 
