@@ -1,4 +1,5 @@
 #include "support/painted_movies.h"
+#include "support/test_movies.h"
 
 namespace lumenfold {
 namespace {
@@ -108,6 +109,28 @@ TEST_F(Display, AStoppedMovieDrawsOnlyWhatItIsAskedTo) {
   EXPECT_EQ(drawings(), (std::array{1, 2, 2}));
   MovieUpdateDisplay(movie);
   EXPECT_EQ(drawings(), (std::array{2, 3, 3}));
+}
+
+TEST_F(Display, RealVideoRestsWhileItIsStoppedAndGivesItsPictures) {
+  const MemoryMovie video(newMovieActive);
+  const TestVideo frames{.blue = 255};
+  addVideoTrack(video, frames);
+  const auto drew = [&] {
+    std::uint32_t done = 0;
+    ServiceMovie(video, 0, &done);
+    return done;
+  };
+  EXPECT_EQ(drew(), 1u);
+  EXPECT_EQ(line(), "bbbbbbbb....");
+  RecordedPicture** picture = MovieGetPictureAtTime(video, 7 * frames.frameDuration);
+  ASSERT_NE(picture, nullptr);
+  drew();
+  EXPECT_EQ(line(), "bbbbbbbb....");
+  const Rectangle place{0, 2, 6, 10};
+  PlayPictureInRect(picture, &place);
+  DisposePicture(picture);
+  EXPECT_EQ(drew(), 0u);
+  EXPECT_EQ(line(), "bbmmmmmmmm..");
 }
 
 TEST_F(Display, EachClipCutsInItsOwnSpace) {
