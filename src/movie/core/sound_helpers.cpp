@@ -74,7 +74,11 @@ ErrorCode removeExtension(Handle description, FourCharacterCode type) {
 
 ErrorCode addExtension(Handle description, Handle data, FourCharacterCode type) {
   if (!data) return parameterError;
-  if (const ErrorCode error = removeExtension(description, type)) return error;
+  // Until a walk has reached the end: the new one must be the one that is found.
+  for (std::int32_t before = -1; before != GetHandleLength(description);) {
+    before = GetHandleLength(description);
+    if (const ErrorCode error = removeExtension(description, type)) return error;
+  }
   const SoundDescription old = fieldsOf(description);
   const std::int32_t kept = old.version == 0 ? std::int32_t{sizeof old} : std::max<std::int32_t>(old.size, sizeof old);
   const std::int32_t offset = std::max(kept, firstExtension);

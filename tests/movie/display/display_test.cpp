@@ -123,7 +123,7 @@ TEST_F(Display, RealVideoRestsWhileItIsStoppedAndGivesItsPictures) {
   EXPECT_EQ(drew(), 1u);
   EXPECT_EQ(line(), "bbbbbbbb....");
   RecordedPicture** picture = MovieGetPictureAtTime(video, 7 * frames.frameDuration);
-  ASSERT_NE(picture, nullptr);
+  ASSERT_NE(picture, nullptr) << TakeMovieError();
   drew();
   EXPECT_EQ(line(), "bbbbbbbb....");
   const Rectangle place{0, 2, 6, 10};
