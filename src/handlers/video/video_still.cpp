@@ -42,6 +42,8 @@ std::int32_t VideoHandler::drawSyncSample(std::int32_t sample) {
   SampleData data;
   if (const std::int32_t error = loadSample(sample, data)) return error;
   if (!consumers_.empty()) return sendToConsumers(data.image, {}, nullptr);
+  const DrawingPort* port = currentPort();
+  if (!port || !port->isColor()) return noError;
   const Rectangle bounds = boundsOf(data.image),
                   matteBounds = matte_ ? (*matte_)->bounds : Rectangle{};
   const TransformMatrix matrix = matrixFor(data.image.description);
@@ -51,8 +53,8 @@ std::int32_t VideoHandler::drawSyncSample(std::int32_t sample) {
   const KeptRecord<ImageDescription> description = copyOfHandle(descriptionOf(data.image));
   if (!description) return memoryFullError;
   (*description)->dataSize = data.image.size;
-  return DrawImageWithMatrixAndMatte(data.image.data, description.get(), nullptr, &bounds, &matrix,
-                                     modeInForce().mode | ditherCopy, clip.get(), matte_,
+  return DrawImageWithMatrixAndMatte(data.image.data, description.get(), port->color.map, &bounds,
+                                     &matrix, modeInForce().mode | ditherCopy, clip.get(), matte_,
                                      matte_ ? &matteBounds : nullptr, highestQuality,
                                      CodecChoiceMostAccurate, 0, nullptr, nullptr);
 }
