@@ -54,7 +54,7 @@ std::optional<std::string> pathOfFileUrl(std::string_view url) {
   }
   const bool hasDrive = beginsWithDrive(path);
   std::ranges::replace(path, ':', '/');
-  if (!hasDrive) return '\\' + path;
+  if (!hasDrive) return "C:\\" + path;  // the root of the system's drive
   path[1] = ':';
   return path;
 }

@@ -50,6 +50,7 @@ ErrorCode changeSinceLastFrame(Sequence& sequence) {
 PixelMap pixelsForCodec(const DrawingPort& port, GraphicsDevice** otherScreen) {
   PixelMap map = **port.color.map;
   if (otherScreen) map = pixelsOfDevice(otherScreen, map.bounds);
+  widenToScreen(map);
   map.base = pixelAddress(map);
   map.rowBytes &= ~colorPortVersion;
   if (map.storage == handleStorage) map.storage = lockedStorage;
@@ -105,6 +106,11 @@ ErrorCode SequenceAccessScope::begin(Sequence& sequence, std::uint8_t flags) {
 bool isFatalForAccess(ErrorCode answer) {
   return (answer == surfaceRefusedError || answer == surfaceLostError) &&
          !isReachable(globals().mainDevice);
+}
+
+void widenToScreen(PixelMap& map) {
+  if (map.base != globals().screenBase || !globals().mainDevice) return;
+  map.bounds = offset(mapOf(globals().mainDevice).bounds, map.bounds.left, map.bounds.top);
 }
 
 PixelMap pixelsOfDevice(GraphicsDevice** device, const Rectangle& portBounds) {

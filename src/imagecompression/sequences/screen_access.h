@@ -29,6 +29,9 @@ bool isFatalForAccess(ErrorCode answer);
 /// The screen's pixels as a port with these bounds addresses them.
 PixelMap pixelsOfDevice(GraphicsDevice** device, const Rectangle& portBounds);
 
+/// A window's bounds tell only where the screen begins; codecs need to know where it ends too.
+void widenToScreen(PixelMap&);
+
 /// Keeps what BeginCodecScreenAccess compares the destination with.
 void rememberVisiblePart(Sequence& sequence);
 

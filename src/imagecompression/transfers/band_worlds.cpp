@@ -6,6 +6,7 @@
 #include "drawing/ports/pixel_maps.h"
 #include "drawing/ports/ports.h"
 #include "frame/operations.h"
+#include "imagecompression/sequences/screen_access.h"
 #include "imagecompression/transfers/transfers.h"
 
 namespace lumenfold {
@@ -103,7 +104,11 @@ LockedPixels::~LockedPixels() {
   if (storage_) SetHandleFlags(storage_, flags_);
 }
 
-PixelMap LockedPixels::forCodec() const { return asCodecsGetIt(map_); }
+PixelMap LockedPixels::forCodec() const {
+  PixelMap map = asCodecsGetIt(map_);
+  widenToScreen(map);
+  return map;
+}
 
 OwnedWorld newWorld(FourCharacterCode format, const Rectangle& bounds, ColorLookupTable** colors,
                     ErrorCode& error) {

@@ -1,0 +1,383 @@
+// Samples go into a media and come back, checked against plain lists.
+#include <gtest/gtest.h>
+#include <lumenfold/lumenfold.h>
+
+#include <random>
+
+#include "handlers/media_tools.h"
+#include "storage/byte_order.h"
+#include "support/temporary_folder.h"
+
+using namespace lumenfold;
+
+namespace {
+
+const std::string plainDescription = bytesOfValue(SampleDescription{16, "test"_4cc});
+
+std::string word(std::uint32_t value) {
+  return {char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
+}
+std::string atom(const char* type, const std::string& payload) {
+  return word(payload.size() + 8) + type + payload;
+}
+std::string table(const char* type, std::initializer_list<std::uint32_t> words) {
+  std::string payload = word(0);
+  for (const std::uint32_t value : words) payload += word(value);
+  return atom(type, payload);
+}
+
+/// The words behind version and flags of the first atom of a type.
+std::vector<std::uint32_t> wordsOf(const std::string& atoms, const char* type) {
+  std::vector<std::uint32_t> words;
+  const std::size_t at = atoms.find(type);
+  if (at == std::string::npos) return words;
+  for (std::size_t i = 8; i < loadBigEndian<std::uint32_t>(&atoms[at - 4]) - 4; i += 4)
+    words.push_back(loadBigEndian<std::uint32_t>(&atoms[at + i]));
+  return words;
+}
+
+struct Sample {
+  std::int32_t offset, size;
+  TimeValue time, duration;
+  bool sync;
+  std::int32_t description, chunk;
+  friend bool operator==(const Sample&, const Sample&) = default;
+};
+
+/// A second reader: one entry for each sample, from the stored tables alone.
+std::vector<Sample> storedSamples(const std::string& minf) {
+  const auto times = wordsOf(minf, "stts"), sync = wordsOf(minf, "stss"),
+             runs = wordsOf(minf, "stsc");
+  const auto sizes = wordsOf(minf, "stsz"), offsets = wordsOf(minf, "stco");
+  std::vector<Sample> samples;
+  for (std::uint32_t chunk = 1, run = 0; chunk <= offsets[0]; ++chunk) {
+    if (run + 1 < runs[0] && runs[4 + 3 * run] == chunk) ++run;
+    for (std::uint32_t i = 0, offset = offsets[chunk]; i < runs[2 + 3 * run]; ++i) {
+      const std::uint32_t number = samples.size() + 1,
+                          size = sizes[0] ? sizes[0] : sizes[1 + number];
+      const bool isSync = sync.empty() || std::count(sync.begin() + 1, sync.end(), number);
+      samples.push_back({std::int32_t(offset), std::int32_t(size), 0, 0, isSync,
+                         std::int32_t(runs[3 + 3 * run]), std::int32_t(chunk)});
+      offset += size;
+    }
+  }
+  for (std::uint32_t run = 0, next = 0, time = 0; run < times[0]; ++run)
+    for (std::uint32_t i = 0; i < times[1 + 2 * run]; ++i, ++next) {
+      samples.at(next).time = time;
+      time += samples[next].duration = times[2 + 2 * run];
+    }
+  return samples;
+}
+
+class Samples : public testing::Test {
+ protected:
+  Media newMedia(FourCharacterCode type = genericMediaType) {
+    return TrackNewMedia(MovieNewTrack(movie, 0, 0, 0), type, 600, nullptr, 0);
+  }
+  static std::int32_t add(Media media, std::vector<SampleReferenceRecord> records,
+                          std::uint16_t flags = addWithoutSearch, TimeValue* time = nullptr) {
+    return MediaHandlerAddSampleReferences(MediaGetHandler(media), TestHandle(plainDescription),
+                                           flags, time, nullptr, 0, records.size() - 1,
+                                           records.data(), nullptr);
+  }
+  static std::vector<SampleReferenceRecord> adjacent(int count, std::int32_t size,
+                                                     TimeValue duration) {
+    std::vector<SampleReferenceRecord> records;
+    for (int i = 0; i < count; ++i) records.push_back({i * size, size, duration, 1, 0});
+    return records;
+  }
+
+  MovieClientScope client;
+  TemporaryFolder folder;
+  MemoryMovie movie;
+};
+
+TEST_F(Samples, ComeBackFromAFileAsTheyWentIn) {
+  const std::pair<FourCharacterCode, std::string> kinds[] = {
+      {videoMediaType, bytesOfValue(describeVideo({}))}, {genericMediaType, plainDescription}};
+  for (const auto& [type, firstDescription] : kinds) {
+    const auto descriptionOf = [&, first = firstDescription](int i) {
+      return first.substr(0, 4) + (i / 7 % 2 ? "abcd" : "efgh") + first.substr(8);
+    };
+    FileMovie written(folder.spec("a.mov"));
+    const Track track = addTrack(written, type, 600, 8, 6, [&](Media media) {
+      const TestHandle description;  // one handle, changed between the samples
+      for (int i = 0; i < 30; ++i) {
+        SetHandleBytes(descriptionOf(i).data(), description, descriptionOf(i).size());
+        ASSERT_EQ(MediaAddSample(media, TestHandle(noiseBytes(100 + i, i)), 0, 100 + i, 10 + i / 4,
+                                 description, 1, i % 5 ? sampleNotSync : 0, nullptr),
+                  noError);
+      }
+      // Before the edits end, the bytes are still in the write buffer.
+      const TestHandle data;
+      MediaGetSample(media, data, 0, nullptr, 0, nullptr, nullptr, nullptr, nullptr, 1, nullptr,
+                     nullptr);
+      EXPECT_EQ(data.bytes(), noiseBytes(100, 0));
+    });
+    MediaHandlerSetShadowSync(MediaGetHandler(TrackGetMedia(track)), 3, 6);
+    MediaSetSampleId(TrackGetMedia(track), 4, 0x01020304);
+    written.save();
+    const OwnedMovie opened = openMovie(folder.spec("a.mov"));
+    const Media media = TrackGetMedia(MovieGetTrackByIndex(opened, 1));
+    const std::string file = folder.read("a.mov"), minf = informationOf(media);
+    EXPECT_NE(file.find(minf), std::string::npos) << "written anew, 'minf' is the same";
+    EXPECT_NE(minf.find(std::string("stid\0\0\0\0\4\0\0\0", 12)), std::string::npos);
+    EXPECT_EQ(MediaGetSampleDescriptionCount(media), 2);
+
+    const auto stored = storedSamples(minf);
+    ASSERT_EQ(stored.size(), 30u);
+    for (int i = 0; i < 30; ++i) {
+      const TestHandle data, description;
+      TimeValue time = 0, duration = 0;
+      std::uint16_t flags = 0;
+      ASSERT_EQ(MediaGetSample(media, data, 0, nullptr, stored[i].time + 3, &time, &duration,
+                               description, nullptr, 1, nullptr, &flags),
+                noError);
+      EXPECT_EQ(data.bytes(), noiseBytes(100 + i, i));
+      EXPECT_EQ(file.substr(stored[i].offset, stored[i].size), data.bytes());
+      EXPECT_EQ(std::tuple(time, duration, flags == 0),
+                std::tuple(stored[i].time, 10 + i / 4, i % 5 == 0));
+      EXPECT_EQ(description.bytes().erase(8, 8), descriptionOf(i).erase(8, 8));
+    }
+  }
+}
+
+TEST_F(Samples, OfLongSoundAreSplitByBytesAtWholePackets) {
+  for (const auto& [format, packetFrames, packetBytes] :
+       {std::tuple("twos"_4cc, 1, 4), {"ima4"_4cc, 64, 68}}) {
+    SoundDescription description = describeSound({.rate = 22050});
+    description.format = format;
+    description.channelCount = 2;
+    const std::int32_t frames = 220500 / packetFrames * packetFrames;
+    const std::string sound = noiseBytes(frames / packetFrames * packetBytes);
+    FileMovie written(folder.spec("s.mov"));
+    addTrack(written, soundMediaType, 22050, 0, 0,
+             [&](Media media) { addSamples(media, description, sound, 1, frames); });
+    written.save();
+    const OwnedMovie opened = openMovie(folder.spec("s.mov"));
+    const Media media = TrackGetMedia(MovieGetTrackByIndex(opened, 1));
+    EXPECT_EQ(wordsOf(informationOf(media), "stsz"),
+              (std::vector<std::uint32_t>{1, std::uint32_t(frames)}));
+    EXPECT_EQ(wordsOf(informationOf(media), "stco")[0], 20u);
+    EXPECT_EQ(MediaGetDataSize(media, 0, frames), std::ssize(sound));
+
+    std::string back;
+    for (std::int32_t time = 0, count = 0; time < frames; time += count) {
+      const TestHandle data;
+      ASSERT_EQ(MediaGetSample(media, data, 0, nullptr, time, nullptr, nullptr, nullptr, nullptr,
+                               5000, &count, nullptr),
+                noError);
+      back += data.bytes();
+    }
+    EXPECT_TRUE(back == sound);
+  }
+}
+
+TEST_F(Samples, LieWhereTheirDataReferenceSays) {
+  folder.write("url data.bin", "");
+  const TestHandle memory;
+  const FileSpec resourceFile = folder.spec("r.rsr");
+  CreateResourceFileByName(resourceFile.name);
+  const ResourceFileRef resources =
+      OpenResourceFileFromSpec(&resourceFile, FilePermission::readWrite);
+  AddResourceToCurrentFile(newHandle("..from a resource"), "data"_4cc, 300, CountedString(""));
+  CloseResourceFile(resources);
+  const std::pair<FourCharacterCode, std::string> references[] = {
+      {urlReferenceType, "file://" + folder.host("url%20data.bin").string()},
+      {handleReferenceType, bytesOfValue(Handle(memory))},
+      {resourceReferenceType,
+       locatorOf(resourceFile) + bytesOfValue("data"_4cc) + bytesOfValue(std::int16_t{300})}};
+
+  const Media media = newMedia();
+  for (const auto& [type, reference] : references) {
+    SampleDescription description = {16, "test"_4cc};
+    ASSERT_EQ(MediaAddDataRef(media, &description.dataReferenceIndex, TestHandle(reference), type),
+              noError);
+    MediaSetDataRefIndex(media, description.dataReferenceIndex);
+    if (type == resourceReferenceType) {
+      EXPECT_NE(MediaOpenDataHandlers(media), noError);
+      MediaAddSampleReference(media, 2, 15, 1, TestHandle(bytesOfValue(description)), 1, 0,
+                              nullptr);
+      continue;
+    }
+    EXPECT_THROW(addSamples(media, description, "too early", 1), std::runtime_error);
+    ASSERT_EQ(MediaOpenDataHandlers(media), noError);
+    addSamples(media, description, type == urlReferenceType ? "by address" : "in memory", 1);
+    MediaCloseDataHandlers(media);
+  }
+  // Another handler takes the media over, and must find the other files still.
+  const ComponentDescription generic = {mediaHandlerType, genericMediaType};
+  ASSERT_EQ(MediaSetHandler(media, FindNextMatchingComponent(0, &generic)), noError);
+  TrackInsertMedia(MediaGetTrack(media), 0, 0, 3, fixedOne);
+  EXPECT_EQ(sampleAt(MediaGetTrack(media), 0), "by address");
+  EXPECT_EQ(sampleAt(MediaGetTrack(media), 1), "in memory");
+  EXPECT_EQ(sampleAt(MediaGetTrack(media), 2), "from a resource");
+  movie.dispose();
+}
+
+TEST_F(Samples, AreFoundAsInAPlainList) {
+  for (std::uint32_t seed = 0; seed < 12; ++seed) {
+    std::mt19937 random(seed);
+    const Media media = newMedia();
+    const InstanceReference handler = MediaGetHandler(media);
+    MediaSetMaximumChunkSize(media, seed % 3 * 700);
+    std::vector<Sample> list;
+    for (std::int32_t call = 0, offset = 0, time = 0; call < 12; ++call) {
+      std::vector<SampleReferenceRecord> records(1 + random() % 6);
+      const TestHandle description(
+          bytesOfValue(SampleDescription{16, std::uint32_t(random() % 3)}));
+      std::int32_t index = 0;
+      MediaHandlerFindOrAddDescription(handler, description, &index, nullptr);
+      for (auto& record : records) {
+        const std::int32_t size = seed % 4 ? 100 + random() % 3 * 50 : 100,
+                           count = 1 + random() % 8, duration = 1 + random() % 3;
+        const bool sync = list.empty() || seed % 2 || random() % 3 == 0;
+        record = {offset += random() % 4 ? 0 : 7, size * count, duration, count,
+                  sync ? std::uint16_t{0} : sampleNotSync};
+        for (int i = 0; i < count; ++i, offset += size, time += duration)
+          list.push_back({offset, size, time, duration, sync, index});
+      }
+      ASSERT_EQ(MediaHandlerAddSampleReferences(handler, description, 0, nullptr, nullptr, 0,
+                                                records.size() - 1, records.data(), nullptr),
+                noError);
+    }
+    const auto stored = storedSamples(informationOf(media));
+    for (std::size_t i = 0; i < list.size(); ++i) list[i].chunk = stored.at(i).chunk;
+    ASSERT_EQ(stored, list);
+
+    const std::int32_t count = list.size();
+    for (std::int32_t step = 0; step < 3 * count; ++step) {
+      const std::int32_t i = step < count       ? step
+                             : step < 2 * count ? 2 * count - 1 - step
+                                                : random() % count;
+      Sample found = {};
+      std::int32_t number = 0;
+      std::uint16_t flags = 0;
+      ChunkPlace place;
+      TimeValue syncTime = 0, nextSync = 0;
+      const TimeValue time = list[i].time + random() % list[i].duration;
+      MediaTimeToSample(media, time, &number, nullptr, nullptr);
+      MediaGetSampleReference(media, &found.offset, &found.size, time, &found.time, &found.duration,
+                              nullptr, &found.description, 1, nullptr, &flags);
+      SampleTableSampleToChunk(handler, number, &place);
+      found.sync = flags == 0;
+      found.chunk = place.chunk;
+      ASSERT_EQ(std::pair(number, found), std::pair(i + 1, list[i]));
+
+      std::int32_t key = i, next = i + 1;
+      while (!list[key].sync) --key;
+      while (next < count && !list[next].sync) ++next;
+      MediaHandlerGetSyncTime(handler, time, &syncTime);
+      MediaHandlerFindBoundary(handler, boundaryOfSyncSample, time, fixedOne, &nextSync, 0, -1);
+      ASSERT_EQ(std::pair(syncTime, nextSync),
+                std::pair(list[key].time, next < count ? list[next].time : -1));
+    }
+    EXPECT_EQ(MediaTimeToSample(media, MediaGetDuration(media), nullptr, nullptr, nullptr),
+              invalidTimeError);
+  }
+}
+
+TEST_F(Samples, ShareChunksWithinTheLimits) {
+  const struct {
+    std::vector<SampleReferenceRecord> records;
+    std::int32_t maximum;
+    std::uint16_t flags;
+    std::vector<std::uint32_t> chunkRuns;
+  } cases[] = {
+      {adjacent(10, 1000, 1), 0, 0, {1, 1, 10, 1}},
+      {adjacent(10, 1000, 100), 0, 0, {1, 1, 1, 1}},  // two would make a third of a second
+      {adjacent(10, 1000, 99), 0, 0, {1, 1, 2, 1}},
+      {adjacent(3, 2048, 1), 4096, 0, {2, 1, 2, 1, 2, 1, 1}},
+      {adjacent(3, 10, 1), 0, addAsOwnChunks, {1, 1, 1, 1}},
+      {{{0, 3145728, 1, 5, 0}}, 0, 0, {1, 1, 1, 1}},
+      {{{0, 1000000, 1, 1000000, 0}}, 0, 0, {1, 1, 1000000, 1}},
+  };
+  for (const auto& test : cases) {
+    const Media media = newMedia();
+    MediaSetMaximumChunkSize(media, test.maximum);
+    ASSERT_EQ(add(media, test.records, test.flags), noError);
+    EXPECT_EQ(wordsOf(informationOf(media), "stsc"), test.chunkRuns);
+    EXPECT_EQ(wordsOf(informationOf(media), "stts").size(), 3u);
+    EXPECT_EQ(wordsOf(informationOf(media), "stsz").size(), 2u);
+  }
+}
+
+TEST_F(Samples, ThatAreThereAlreadyAreShared) {
+  const Media media = newMedia();
+  add(media, adjacent(10, 100, 99));
+  TimeValue time = -1;
+  EXPECT_EQ(add(media, {{300, 400, 99, 4, 0}}, addOnlyExisting, &time), noError);  // across chunks
+  EXPECT_EQ(time, 297);
+  for (const SampleReferenceRecord other : {SampleReferenceRecord{350, 100, 99, 1, 0},
+                                            {300, 100, 98, 1, 0},
+                                            {300, 100, 99, 1, sampleNotSync},
+                                            {900, 200, 99, 2, 0}})
+    EXPECT_EQ(add(media, {other}, addOnlyExisting, &time), samplesNotInTableError);
+  EXPECT_EQ(add(media, {{0, 0, 1, 0, 0}}), parameterError);
+  EXPECT_EQ(MediaGetSampleCount(media), 10);
+
+  const TestHandle ends;
+  std::int32_t steps = 0;
+  EXPECT_EQ(MediaHandlerGetLoadTable(MediaGetHandler(media), ends, 198, 594, 198, -1, 0, &steps),
+            noError);
+  EXPECT_EQ(ends.bytes(), bytesOfValue(std::array{400, 600}));
+  EXPECT_EQ(MediaHandlerGetLoadTable(MediaGetHandler(media), ends, 0, 594, 0, -1, 0, &steps),
+            parameterError);
+}
+
+TEST_F(Samples, OfDamagedTablesAreRefused) {
+  const std::string description = atom("stsd", word(0) + word(1) + atom("test", std::string(8, 0)));
+  const std::string times = table("stts", {1, 4, 0}), sizes = table("stsz", {10, 4}),
+                    runs = table("stsc", {1, 1, 2, 1});
+  const auto read = [&](const std::string& tables, std::int32_t* offset = nullptr) {
+    const Media media = newMedia();
+    const std::int32_t error = readInformation(
+        media, atom("minf", atom("gmhd", table("gmin", {0, 0, 0})) + atom("stbl", tables)));
+    return error ? error
+                 : MediaGetSampleReference(media, offset, nullptr, 3, nullptr, nullptr, nullptr,
+                                           nullptr, 1, nullptr, nullptr);
+  };
+  for (const std::string& damaged :
+       {table("stts", {2, 1, 1}), table("stts", {1, 0x10000, 0x10000}), table("stsc", {1, 1, 0, 1}),
+        table("stsc", {2, 2, 1, 1, 2, 1, 1}), table("stsz", {0, 0xFFFFFFFF}),
+        table("stsd", {1, 8, 0, 0, 0}), atom("stco", word(0x01000000) + word(0))})
+    EXPECT_EQ(read(damaged), badMovieAtomError);
+  EXPECT_EQ(read(description + times + runs + table("stco", {2, 0, 50})), sampleNumberError);
+  EXPECT_EQ(read(description + times + sizes + runs + table("stco", {1, 0})), chunkNumberError);
+  EXPECT_EQ(read(times + sizes + runs + table("stco", {2, 0, 50})), descriptionIndexError);
+  for (const std::uint32_t high : {0, 1}) {
+    std::int32_t offset = 0;
+    EXPECT_EQ(
+        read(description + times + sizes + runs + table("co64", {2, 0, 0, high, 50}), &offset),
+        noError);
+    EXPECT_EQ(offset, high ? INT32_MIN : 60);
+  }
+}
+
+TEST_F(Samples, StayInTheCacheWhileKeptOrInUse) {
+  const Media media = TrackGetMedia(addVideoTrack(movie, {.frames = 300}));
+  const InstanceReference handler = MediaGetHandler(media);
+  const auto state = [&](std::int32_t chunk) {
+    return ChunkCacheGetBlock(handler, chunk, nullptr, 0);
+  };
+  Handle block = nullptr, table = nullptr;
+  for (std::int32_t chunk = 1; chunk <= 300; ++chunk) {
+    ASSERT_EQ(ChunkCacheLoad(handler, chunk, &block, nullptr, nullptr), noError);
+    ChunkCacheGiveBack(handler, block);
+  }
+  EXPECT_EQ(contentsOf(block).substr(sizeof(ChunkBlockHeader)), frameBytes({}, 299));
+  ChunkCacheGetTable(handler, &table);
+  EXPECT_EQ(table, nullptr) << "blocks that are given back are used again";
+
+  ASSERT_EQ(MediaLoadRange(media, 0, 280 * 60, loadAndKeep), noError);
+  MediaHandlerEndLoading(handler);
+  ChunkCacheGetTable(handler, &table);
+  EXPECT_NE(table, nullptr);
+  PurgeHandles(purgeEverything);
+  EXPECT_EQ(std::tuple(state(1), state(280), state(300)),
+            std::tuple(chunkLoaded, chunkLoaded, chunkAbsent));
+  MediaLoadRange(media, 0, 60, loadRelease);
+  EXPECT_EQ(std::pair(state(1), state(2)), std::pair(chunkAbsent, chunkLoaded));
+}
+
+}  // namespace

@@ -1,0 +1,264 @@
+// Video tracks and derived handlers, in offscreen worlds and on the screen.
+#include <gtest/gtest.h>
+#include <lumenfold/lumenfold.h>
+
+#include <numeric>
+#include <random>
+
+#include "handlers/media_tools.h"
+#include "support/coded_films.h"
+#include "support/run_length_extension.h"
+#include "support/temporary_folder.h"
+#include "support/test_windows.h"
+
+using namespace lumenfold;
+
+namespace {
+
+constexpr int width = 32, height = 24, frameCount = 24, keyEvery = 8;
+constexpr TimeValue frameDuration = 60;  // a tenth of a second
+constexpr FourCharacterCode cinepak = "cvid"_4cc, runLength = "rle "_4cc, colorMedia = "colr"_4cc;
+
+/// Frames that depend on each other, and what a plain sequence makes of them.
+struct Film {
+  std::string description;
+  std::vector<std::string> frames;
+  std::vector<bool> isKey;
+  std::vector<TestImage> pictures;
+
+  explicit Film(FourCharacterCode codec, FixedPoint scale = fixedOne) {
+    registerRunLengthCodec();
+    FilmMaker maker(codec, width, height,
+                    {.temporalQuality = codec == rawCodecType ? 0 : normalQuality});
+    SequenceSetKeyFrameRate(maker.sequence, keyEvery);
+    std::optional<FilmPlayer> player;
+    TestImage picture = photograph(width, height);
+    for (int i = 0; i < frameCount; ++i) {
+      for (int pixel = 0; pixel < 16; ++pixel)
+        picture.at(i % 8 * 4 + pixel % 4, i / 8 * 4 + pixel / 4) = 0xFF00FF;
+      const auto frame = maker.add(picture);
+      if (!player) player.emplace(maker.description, pixelFormat::bgra, scale);
+      mustSucceed(player->show(frame));
+      frames.emplace_back(frame.begin(), frame.end());
+      isKey.push_back(maker.similarity == 0);
+      pictures.push_back(player->world.image());
+    }
+    description = contentsOf(asHandle(maker.description));
+  }
+
+  Track addTo(Movie movie) const {
+    return addTrack(movie, videoMediaType, 600, width, height, [&](Media media) {
+      for (int i = 0; i < frameCount; ++i)
+        MediaAddSample(media, TestHandle(frames[i]), 0, frames[i].size(), frameDuration,
+                       TestHandle(description), 1, isKey[i] ? 0 : sampleNotSync, nullptr);
+    });
+  }
+
+  /// -1 for a picture that is none of the film's.
+  int numberOf(const TestImage& picture) const {
+    const auto found = std::ranges::find(pictures, picture);
+    return found == pictures.end() ? -1 : found - pictures.begin();
+  }
+};
+
+std::vector<int> counting(int first, int last) {
+  std::vector<int> numbers(std::abs(last - first) + 1);
+  std::iota(numbers.begin(), numbers.end(), std::min(first, last));
+  if (first > last) std::ranges::reverse(numbers);
+  return numbers;
+}
+
+class Shown : public testing::Test {
+ protected:
+  Shown() { MovieSetPortAndDevice(movie, world.port, nullptr); }
+  ~Shown() { movie.dispose(); }
+
+  void goTo(TimeValue time) {
+    MovieSetActive(movie, true);
+    MovieSetTimeValue(movie, time);
+    TaskMovies(movie, 0);
+  }
+  TestImage picture(int scale = 1) const {
+    const Rectangle area = {0, 0, height, width};
+    if (window) {
+      SetCurrentPortAndDevice(world.port, nullptr);
+      TransferBits(&(*window)->bitmap, &world.port->bitmap, &area, &area, sourceCopy, nullptr);
+    }
+    const TestImage all = world.image();
+    return paintedImage(scale * width, scale * height, [&](int x, int y) { return all.at(x, y); });
+  }
+  void moveToScreen() {
+    window.emplace(Rectangle{100, 100, 200, 200});
+    MovieSetPortAndDevice(movie, *window, nullptr);
+  }
+  /// The frames in the order in which they appear.
+  std::vector<int> watch(const Film& film, int milliseconds) {
+    std::vector<int> seen;
+    playFor(movie, milliseconds, 50, [&] {
+      if (const int number = film.numberOf(picture()); seen.empty() || seen.back() != number)
+        seen.push_back(number);
+    });
+    EXPECT_EQ(MovieGetTrackIdleError(movie, nullptr), noError);
+    return seen;
+  }
+
+  const platform::StoppedClock clock;
+  MovieClientScope client;
+  TemporaryFolder folder;
+  const ImageWorld world{pixelFormat::bgra, 2 * width, 2 * height};
+  std::optional<TestWindow> window;
+  FileMovie movie{folder.spec("film.mov")};
+};
+
+class EachCodec : public Shown, public testing::WithParamInterface<FourCharacterCode> {};
+INSTANTIATE_TEST_SUITE_P(, EachCodec, testing::Values(rawCodecType, runLength, cinepak));
+
+TEST_P(EachCodec, ShowsAnyFrameAsAPlainSequenceDoes) {
+  for (const int scale : {1, 2}) {
+    const Film film(GetParam(), scale * fixedOne);
+    const Track track = film.addTo(movie);
+    TransformMatrix matrix = identityMatrix;
+    matrix.m[0][0] = matrix.m[1][1] = scale * fixedOne;
+    TrackSetMatrix(track, &matrix);
+    std::mt19937 random(1);
+    for (int step = 0; step < 3 * frameCount; ++step) {
+      const int frame = step < frameCount       ? step
+                        : step < 2 * frameCount ? 2 * frameCount - 1 - step
+                                                : random() % frameCount;
+      goTo(frame * frameDuration + 7);
+      ASSERT_EQ(film.numberOf(picture(scale)), frame) << "step " << step << ", scale " << scale;
+    }
+    TrackDispose(track);
+  }
+}
+
+TEST_P(EachCodec, PlaysForwardBackwardAcrossEditsAndRoundALoop) {
+  const Film film(GetParam());
+  const Track track = film.addTo(movie);
+  TrackDeleteSegment(track, 5 * frameDuration,
+                     6 * frameDuration);  // goes on in the middle of a group
+  std::vector<int> all = counting(0, frameCount - 1);
+  all.erase(all.begin() + 5, all.begin() + 11);
+  for (const bool onScreen : {false, true}) {
+    SCOPED_TRACE(onScreen ? "on the screen" : "offscreen");
+    if (onScreen) moveToScreen();
+    TimeBaseSetFlags(MovieGetTimeBase(movie), 0);
+    goTo(0);
+    MovieStart(movie);
+    EXPECT_EQ(watch(film, 2000), all);
+    MovieSetRate(movie, -fixedOne);
+    goTo(MovieGetDuration(movie));
+    EXPECT_EQ(watch(film, 2000), std::vector(all.rbegin(), all.rend()));
+    MovieStop(movie);
+    setLooping(movie);
+    goTo(16 * frameDuration);
+    MovieStart(movie);
+    EXPECT_EQ(watch(film, 1000), (std::vector{22, 23, 0, 1, 2, 3, 4, 11, 12, 13}));
+    MovieStop(movie);
+  }
+}
+
+TEST_F(Shown, AStepDecodesOneFrameAndAJumpBeginsAtTheKeyFrame) {
+  const Film film(runLength);
+  ASSERT_FALSE(film.isKey[3] || film.isKey[4] || film.isKey[5]);
+  const Track track = film.addTo(movie);
+  goTo(4 * frameDuration);
+  std::int32_t offset = 0;
+  MediaGetSampleReference(TrackGetMedia(track), &offset, nullptr, 5 * frameDuration, nullptr,
+                          nullptr, nullptr, nullptr, 1, nullptr, nullptr);
+  const OwnedInstance writer =
+      openDataHandler(fileReferenceType, locatorOf(folder.spec("film.mov")));
+  DataHandlerOpenForWrite(writer);
+  DataHandlerWrite(writer, std::string(offset, 0).data(), 0, offset, nullptr,
+                   0);  // the frames so far are gone
+  for (const int frame : {5, 6, 21}) {
+    goTo(frame * frameDuration);
+    EXPECT_EQ(film.numberOf(picture()), frame);
+  }
+}
+
+TEST_F(Shown, OnTheScreenFramesComeAtTheirTimesWithoutATask) {
+  const Film film(cinepak);
+  film.addTo(movie);
+  moveToScreen();
+  goTo(0);
+  MoviePreroll(movie, 0, fixedOne);
+  MovieStart(movie);
+  TaskMovies(movie, 0);
+  platform::letTimePass(50);
+  for (int frame = 0; frame < 4; ++frame, platform::letTimePass(100))
+    EXPECT_EQ(film.numberOf(picture()), frame);
+
+  platform::letTimePass(1500);  // the application is late, and the queue runs dry
+  EXPECT_EQ(watch(film, 300), counting(19, 22));
+}
+
+TEST_F(Shown, ClipMatteAndModeTakeEffect) {
+  const auto paintColors = [&] {
+    return addTrack(movie, colorMedia, 600, width, height, [](Media media) {
+      for (const RGBTriple color : {RGBTriple{0, 0, 0}, {0x3C3C, 0x0101, 0}})
+        addSamples(media, SampleDescription{16}, bytesOfValue(color), frameDuration);
+    });
+  };
+  const ImageWorld matte(8, width, height);  // white, with a black upper half
+  std::fill_n(matte.bytes().begin(), matte.bytes().size() / 2, 255);
+  ScanRegion** const leftHalf = NewEmptyRegion();
+  SetRegionToRectCoordinates(leftHalf, 0, 0, width / 2, height);
+  addVideoTrack(movie,
+                {.frames = 1, .frameDuration = 600, .width = width, .height = height, .blue = 200});
+  const std::uint32_t ground = 0x2800C8, color = 0x3C0100;
+
+  for (const bool derived : {false, true}) {
+    SCOPED_TRACE(derived ? "a derived handler" : "video");
+    const Track track =
+        derived ? paintColors() : addVideoTrack(movie, {.width = width, .height = height});
+    TrackSetLayer(track, -1);
+    const auto corners = [&] {
+      goTo(frameDuration);
+      const TestImage shown = picture();
+      return std::array{shown.at(1, 1), shown.at(width - 2, 1), shown.at(1, height - 2)};
+    };
+    EXPECT_EQ(corners(), (std::array{color, color, color}));
+    TrackSetClipRegion(track, leftHalf);
+    EXPECT_EQ(corners(), (std::array{color, ground, color}));
+    TrackSetMatte(track, matte.handle());
+    EXPECT_EQ(corners(), (std::array{color, ground, ground}));
+    TrackSetMatte(track, nullptr);
+    MediaHandlerSetGraphicsMode(MediaGetHandler(TrackGetMedia(track)), addMaxMode, nullptr);
+    EXPECT_EQ(corners(), (std::array{0x3C01C8u, ground, 0x3C01C8u}));
+    TrackDispose(track);
+  }
+  DisposeRegionHandle(leftHalf);
+}
+
+TEST_F(Shown, AnotherTrackMovesTheVideo) {
+  const Track track = addVideoTrack(movie, {.frames = 1, .frameDuration = 600});
+  TransformMatrix moved = identityMatrix;
+  moved.m[2][0] = 20 * fixedOne;
+  addInput(track, matrixInput, {bytesOfValue(identityMatrix), bytesOfValue(moved), "short"},
+           frameDuration);
+  addVideoTrack(movie, {.frames = 1, .frameDuration = 600, .width = width, .blue = 200});
+  TrackSetLayer(track, -1);
+  for (const int sample : {0, 1, 2}) {
+    goTo(sample * frameDuration);
+    EXPECT_EQ(picture().at(sample == 0 ? 1 : 21, 1), 0x280000u) << sample;
+    EXPECT_EQ(picture().at(sample == 0 ? 21 : 1, 1), 0x2800C8u) << sample;
+  }
+}
+
+TEST_F(Shown, APictureHoldsTheFrameOfItsTime) {
+  const Film film(runLength);
+  film.addTo(movie);
+  goTo(0);
+  for (const int frame : {keyEvery + 3, 2}) {
+    RecordedPicture** const recorded = MovieGetPictureAtTime(movie, frame * frameDuration);
+    ASSERT_NE(recorded, nullptr) << TakeMovieError();
+    const Rectangle area = {0, 0, height, width};
+    SetCurrentPortAndDevice(world.port, nullptr);
+    PlayPictureInRect(recorded, &area);
+    DisposePicture(recorded);
+    EXPECT_EQ(film.numberOf(picture()), frame);
+  }
+}
+
+}  // namespace
