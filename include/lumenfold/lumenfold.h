@@ -36,6 +36,8 @@
 #include <lumenfold/base_decompressor.h>
 #include <lumenfold/codec_search.h>
 #include <lumenfold/color_index_tables.h>
+#include <lumenfold/field_merging.h>
+#include <lumenfold/graphic_importers.h>
 #include <lumenfold/image_codecs.h>
 #include <lumenfold/image_descriptions.h>
 #include <lumenfold/image_files.h>
@@ -43,8 +45,11 @@
 #include <lumenfold/image_sequences.h>
 #include <lumenfold/image_transcoders.h>
 #include <lumenfold/image_types.h>
+#include <lumenfold/picture_compression.h>
+#include <lumenfold/picture_internals.h>
 #include <lumenfold/progress_dialog.h>
 #include <lumenfold/run_length_codec.h>
+#include <lumenfold/screen_alignment.h>
 #include <lumenfold/still_images.h>
 // Sound
 #include <lumenfold/sound_channels.h>
