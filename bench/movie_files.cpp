@@ -6,7 +6,6 @@
 #include <lumenfold/startup.h>
 #include <unistd.h>
 
-#include "frame/owned_handle.h"
 #include "support/plain_movie_reader.h"
 #include "support/temporary_folder.h"
 #include "support/test_movies.h"
@@ -25,7 +24,7 @@ static Handle millionSamples() {
       for (std::int32_t i = 0, offset = 0; i < 1'000'000; ++i, offset += samples.back().size)
         samples.push_back({offset, 100 + i % 7, 20, 1, 0});
       const ImageDescription description = describeVideo({});
-      const OwnedHandle described(
+      const Handle described(
           newHandle({reinterpret_cast<const char*>(&description), sizeof description}));
       TimeValue time, added;
       std::int32_t used;

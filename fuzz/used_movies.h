@@ -7,6 +7,7 @@
 #include <lumenfold/user_data.h>
 
 #include <cstdlib>
+#include <vector>
 
 #include "frame/owned_handle.h"
 #include "support/test_movies.h"
@@ -71,3 +72,13 @@ inline void useMovie(Movie movie) {
 }
 
 }  // namespace lumenfold
+
+/// A chunk may claim 2 GB. The block for it is never touched, since its data can't be read.
+extern "C" [[gnu::used]] inline int LLVMFuzzerInitialize(int* count, char*** arguments) {
+  static char limit[] = "-malloc_limit_mb=4096";
+  static std::vector<char*> all(*arguments, *arguments + *count);
+  all.push_back(limit);
+  *arguments = all.data();
+  ++*count;
+  return 0;
+}

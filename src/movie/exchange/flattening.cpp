@@ -110,7 +110,8 @@ class MovieCopier {
     const bool interleaves = tracks_.size() > 1 && !(flags_ & flattenWithoutInterleaving);
     ErrorCode error = noError;
     for (TrackCopy& track : tracks_)
-      if (!error && (!interleaves || isPreloadedWhole(track.source))) error = copyWhole(track);
+      if (!error && (!interleaves || isPreloadedWhole(track.source)))
+        error = copyUpTo(track, longestTrack);
     if (!error && interleaves) error = copyInTurns();
     for (TrackCopy& track : tracks_) {
       if (!error && !measuring_) error = MediaCloseDataHandlers(track.copy.media);
@@ -133,7 +134,8 @@ class MovieCopier {
     return copyEdits(track.source, track.copy, start, end, &start, false, track.state);
   }
 
-  /// Reading ahead only saves time: it may fail.
+  /// Reading ahead saves seeks while tracks take turns, and may fail. A track that is copied whole
+  /// is read in order anyway.
   void load(const TrackCopy& track, std::int64_t duration) const {
     const TimeValue left = track.source.header.duration - track.done;
     if (measuring_ || left <= 0) return;
@@ -143,11 +145,6 @@ class MovieCopier {
                      loadWithoutProgress);
       return MediaLoadFinish(track.source.media);
     });
-  }
-
-  ErrorCode copyWhole(TrackCopy& track) {
-    load(track, longestTrack);
-    return copyUpTo(track, longestTrack);
   }
 
   ErrorCode copyInTurns() {

@@ -167,6 +167,34 @@ TEST_F(MovieFiles, AnUpdateInTheDataForkUsesTheRoomThatThereIs) {
   MovieFileClose(file);
 }
 
+TEST_F(MovieFiles, AWriterWhoseBufferCannotGrowPassesItsBytesOn) {
+  const FileMovie made(spec, 0);
+  const Handle resource = AllocateHandle(0);
+  AddResourceToCurrentFile(resource, movieResourceType, 128, CountedString());
+  FileReference fork;
+  ASSERT_EQ(OpenMovieFileRecord(locator(), FilePermission::readWrite, &fork, 0), 0);
+  const OwnedHandle part(newHandle(std::string(700, 'x')));
+  const std::string expected = atom("many", std::string(7000, 'x'));
+  for (const bool toFile : {false, true}) {
+    AtomWriter writer = {.output = toFile ? nullptr : resource};
+    std::uint32_t start;
+    ASSERT_EQ(AtomWriterBegin(&writer, !toFile, toFile), 0);
+    const OwnedHandle buffer(toFile ? writer.output : nullptr);
+    if (toFile) writer.file = fork;
+    BeginAtom(&writer, &start, "many"_4cc);
+    LockHandle(writer.output);
+    for (int i = 0; i < 10; ++i) ASSERT_EQ(AppendAtomHandleBytes(&writer, part, 700), 0);
+    EXPECT_GT(writer.base, 0u);
+    EXPECT_EQ(EndAtom(&writer, start), 0);
+    EXPECT_EQ(AtomWriterEnd(&writer), 0);
+  }
+  CloseMovieFileRecord(fork);
+  EXPECT_EQ(folder.read("a.mov"), expected);
+  std::string stored(expected.size(), 0);
+  ReadResourcePart(resource, 0, stored.data(), stored.size());
+  EXPECT_EQ(stored, expected);
+}
+
 TEST_F(MovieFiles, NothingIsWrittenIntoAForkWhoseAtomsCannotBeWalked) {
   const OwnedMovie movie(MovieNew(0));
   for (const std::int64_t size : {5ll, 0xFFFFFFF8ll}) {
