@@ -54,7 +54,9 @@ TEST(Compression, KeyFramesComeAtTheirRateAndDecodingMayBeginAtAny) {
     const TestImage fromStart = film.last(0);
     EXPECT_GT(psnr(fromStart, movingPicture(width, height, 9)), 26);
     for (const int key : film.keyFrames) EXPECT_EQ(film.last(key), fromStart);
-    if (previous) EXPECT_EQ(clients.image(), fromStart);
+    if (previous) {
+      EXPECT_EQ(clients.image(), fromStart);
+    }
   }
 }
 

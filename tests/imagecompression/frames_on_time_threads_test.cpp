@@ -117,7 +117,9 @@ TEST_P(FramesOnTime, ASequenceMayGoWhileItsFramesAreBeingDrawn) {
     FilmPlayer brief(maker.description, pixelFormat::bgra, GetParam());
     for (int number = 0; number < frameCount; ++number)
       ASSERT_EQ(queue(brief, number, number < round % frameCount ? 0 : 1'000'000), noError);
-    if (round % 4 == 0) EXPECT_EQ(brief.show(frames[0]), noError);
+    if (round % 4 == 0) {
+      EXPECT_EQ(brief.show(frames[0]), noError);
+    }
   }
   for (const Report& each : reports) ASSERT_EQ(each.count, 1);
 }
