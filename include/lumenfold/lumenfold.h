@@ -83,6 +83,7 @@
 #include <lumenfold/clipboard.h>
 #include <lumenfold/control_components.h>
 #include <lumenfold/controls.h>
+#include <lumenfold/dialog_utilities.h>
 #include <lumenfold/dialogs.h>
 #include <lumenfold/events.h>
 #include <lumenfold/file_dialogs.h>
