@@ -5,7 +5,7 @@
 #include <lumenfold/resources.h>
 #include <lumenfold/time_bases.h>
 
-#include <set>
+#include <map>
 
 #include "frame/threads.h"
 #include "handlers/data/data_tools.h"
@@ -25,12 +25,17 @@ constexpr ReadTime whileStopped = 0x400000;  // how far off a time is that doesn
 
 // Of all instances together, under the library lock.
 int openInstances = 0;
-ReadTime epoch = 0;                       // time 0 of schedules without a time base
-std::set<FileReference> filesAppendedTo;  // bytes may wait in their write buffers
+ReadTime epoch = 0;                                 // time 0 of schedules without a time base
+std::map<FileReference, FileSpec> filesAppendedTo;  // bytes may wait in their write buffers
 
+/// Only for a file that somebody reads: a copy from one file to another keeps its buffer.
 ErrorCode writeOutAppendedData() {
-  while (!filesAppendedTo.empty()) {
-    const FileReference file = filesAppendedTo.extract(filesAppendedTo.begin()).value();
+  for (auto each = filesAppendedTo.begin(); each != filesAppendedTo.end();) {
+    if (!ReadFile::find(each->second)) {
+      ++each;
+      continue;
+    }
+    const FileReference file = filesAppendedTo.extract(each++).key();
     if (const ErrorCode error = MovieFileFlushAndWrite(file, 0, "", 0, nullptr)) return error;
   }
   return noError;
@@ -317,7 +322,7 @@ class FileDataHandler {
     if (std::int32_t end = 0;
         ReadFile::find(writeSpec_) && MovieFileGetEndOfFile(writeFile_, &end) == noError)
       forgetReadAhead(writeSpec_, end, wholeFile);
-    filesAppendedTo.insert(writeFile_);
+    filesAppendedTo.try_emplace(writeFile_, writeSpec_);
     const LockedHandle locked(from);
     return MovieFileAppendMediaData(writeFile_, &size, bytesOf(from).data() + offsetInHandle,
                                     offset);
@@ -334,7 +339,7 @@ class FileDataHandler {
   std::int32_t setFileSize(std::int32_t size) {
     if (!writeFile_) return notOpenError;
     forgetReadAhead(writeSpec_, size, wholeFile);
-    if (const ErrorCode error = writeOutAppendedData()) return error;
+    if (const ErrorCode error = MovieFileFlushAndWrite(writeFile_, 0, "", 0, nullptr)) return error;
     return SetFileLength(writeFile_, size);
   }
 
