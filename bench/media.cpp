@@ -121,7 +121,11 @@ static void playFrames(benchmark::State& state) {
   setLooping(film.movie);
   MovieSetActive(film.movie, true);
   MovieStart(film.movie);
-  for (auto _ : state) playFor(film.movie, 100, 100);
+  for (auto _ : state) {
+    TaskMovies(film.movie, 0);
+    platform::putClockForward(100);
+  }
+  mustWork(MovieGetTrackIdleError(film.movie, nullptr), "playing");
 }
 BENCHMARK(playFrames)->MeasureProcessCPUTime();
 
@@ -135,7 +139,9 @@ static void readAndDecodeFrames(benchmark::State& state) {
   int number = 0;
   for (auto _ : state) {
     film.read(number++);
-    RunDecompressionFrame(sequence, film.frame.data(), film.frameSize, 0, nullptr, nullptr);
+    mustWork(
+        RunDecompressionFrame(sequence, film.frame.data(), film.frameSize, 0, nullptr, nullptr),
+        "decoding");
   }
   DisposeImageSequence(sequence);
 }

@@ -57,6 +57,20 @@ inline std::int32_t finishChunkReads(InstanceReference handler, std::int32_t chu
   return error ? error : DataHandlerFinishReads(dataHandler, reference, cancel);
 }
 
+/// Before much memory is taken for bytes of a chunk: a damaged table may name any size.
+inline std::int32_t checkThatDataHolds(InstanceReference handler, std::int32_t chunk,
+                                       std::int32_t size) {
+  constexpr std::int32_t harmless = 0x100000;
+  InstanceReference dataHandler = 0;
+  std::int32_t dataSize = 0;
+  if (size <= harmless) return noError;
+  if (const std::int32_t error = SampleTableGetChunkDataHandler(handler, chunk, &dataHandler))
+    return error;
+  return DataHandlerGetFileSize(dataHandler, &dataSize) == noError && size > dataSize
+             ? endOfFileError
+             : noError;
+}
+
 /// The header of the block whose bytes a read was given.
 template <typename Header>
 Header& headerBefore(void* bytes) {

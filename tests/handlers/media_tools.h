@@ -82,14 +82,7 @@ inline void playFor(Movie movie, int milliseconds, int step = 20) {
   playFor(movie, milliseconds, step, [] {});
 }
 
-/// Adds a track whose samples are an input of the given one.
-inline void addInput(Track track, FourCharacterCode type, const std::vector<std::string>& samples,
-                     TimeValue durationEach) {
-  const Track source =
-      addTrack(TrackGetMovie(track), genericMediaType, 600, 0, 0, [&](Media media) {
-        for (const std::string& sample : samples)
-          addSamples(media, SampleDescription{16}, sample, durationEach);
-      });
+inline void connectInput(Track track, Track source, FourCharacterCode type) {
   std::int32_t index = 0;
   mustWork(TrackAddReference(track, source, inputSourceReferenceType, &index), "a reference");
   AtomContainer map = nullptr;
@@ -100,6 +93,17 @@ inline void addInput(Track track, FourCharacterCode type, const std::vector<std:
   AtomInsertChild(map, input, inputTypeAtomType, 1, 0, sizeof storedType, &storedType, nullptr);
   MediaSetInputMap(TrackGetMedia(track), map);
   AtomContainerDispose(map);
+}
+
+/// Adds a track whose samples are an input of the given one.
+inline void addInput(Track track, FourCharacterCode type, const std::vector<std::string>& samples,
+                     TimeValue durationEach) {
+  const Track source =
+      addTrack(TrackGetMovie(track), genericMediaType, 600, 0, 0, [&](Media media) {
+        for (const std::string& sample : samples)
+          addSamples(media, SampleDescription{16}, sample, durationEach);
+      });
+  connectInput(track, source, type);
 }
 
 inline void setLooping(Movie movie) {

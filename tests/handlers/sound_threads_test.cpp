@@ -129,6 +129,26 @@ TEST_F(SoundTrack, GoesOnAfterAGapOrInAnotherFormat) {
   EXPECT_EQ(std::ranges::count(heard, part.back()), 2);
 }
 
+TEST_F(SoundTrack, PlaysPacketsOnlyAsFarAsItsChunksReach) {
+  constexpr int packets = 400, packetBytes = 68;
+  SoundDescriptionVersion1 description = {describeSound({.rate = rate}), 64, packetBytes / 2,
+                                          packetBytes, 2};
+  description.size = sizeof description;
+  description.format = imaSound;
+  description.channelCount = 2;
+  description.version = 1;
+  for (const int statedBytes : {packetBytes, packetBytes / 2}) {  // the second is a lie
+    description.bytesPerFrame = statedBytes;
+    const Track track = addTrack(movie, soundMediaType, rate, 0, 0, [&](Media media) {
+      addSamples(media, description, noiseBytes(packets * statedBytes), 1, packets * 64);
+    });
+    MovieSetActive(movie, true);
+    MovieSetTimeValue(movie, 0);
+    EXPECT_NEAR(play(fixedOne, 1800).size(), packets * 64 * statedBytes / packetBytes, rate / 8);
+    TrackDispose(track);
+  }
+}
+
 TEST_F(SoundTrack, Loops) {
   sound.resize(rate);
   addSound();

@@ -246,6 +246,22 @@ TEST_F(Shown, AnotherTrackMovesTheVideo) {
   }
 }
 
+TEST_F(Shown, ATrackThatFeedsAnotherDrawsNothingItself) {
+  const Film film(cinepak);
+  const Track consumer = film.addTo(movie);
+  const Track source =
+      addVideoTrack(movie, {.frames = frameCount, .width = width, .height = height});
+  TrackSetLayer(source, -1);
+  connectInput(consumer, source, videoMediaType);
+  moveToScreen();
+  goTo(0);
+  MovieStart(movie);
+  EXPECT_EQ(watch(film, 1000), counting(0, 9));
+  TrackDispose(consumer);  // with frames in its queue
+  playFor(movie, 60);
+  EXPECT_EQ(picture().at(1, 1), frameColor({}, 10));
+}
+
 TEST_F(Shown, APictureHoldsTheFrameOfItsTime) {
   const Film film(runLength);
   film.addTo(movie);

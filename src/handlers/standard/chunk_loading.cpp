@@ -145,6 +145,7 @@ std::int32_t StandardHandler::loadChunk(std::int32_t chunk, Handle* out, std::in
   Handle block = nullptr;
   if (const std::int32_t error = SampleTableGetChunk(target_, chunk, &size, &offset)) return error;
   if (size <= 0) return badMovieAtomError;
+  if (const std::int32_t error = checkThatDataHolds(target_, chunk, size)) return error;
   const std::int32_t state = ChunkCacheGetBlock(target_, chunk, &block, size);
   if (state < 0) return state;
   if (state == chunkPending && !schedule) endRead(block, chunk);

@@ -140,9 +140,10 @@ std::int32_t StandardHandler::shortenRun(Run& run, std::int64_t budget) {
 std::int32_t StandardHandler::readRun(const Run& run, Handle data, std::int32_t offsetInHandle) {
   ChunkPlace place;
   std::int32_t offsetInChunk = 0;
-  if (const ErrorCode error = growHandleTo(data, std::int64_t{offsetInHandle} + run.size))
-    return error;
   if (const std::int32_t error = SampleTableSampleToChunk(target_, run.firstSample, &place))
+    return error;
+  if (const std::int32_t error = checkThatDataHolds(target_, place.chunk, run.size)) return error;
+  if (const ErrorCode error = growHandleTo(data, std::int64_t{offsetInHandle} + run.size))
     return error;
   if (const std::int32_t error = findOffsetInChunk(target_, place, run.firstSample, offsetInChunk))
     return error;

@@ -264,7 +264,7 @@ std::int32_t VideoHandler::decodeNow(std::int32_t sample, std::uint16_t flags,
 
 std::int32_t VideoHandler::readIntoScratch(const SampleLocation& location) {
   InstanceReference dataHandler = 0;
-  std::int32_t offset = 0, fileSize = 0;
+  std::int32_t offset = 0;
   if (const std::int32_t error =
           SampleTableGetChunk(delegate, location.place.chunk, nullptr, &offset))
     return error;
@@ -273,8 +273,9 @@ std::int32_t VideoHandler::readIntoScratch(const SampleLocation& location) {
     return error;
   if (offset < 0) return parameterError;
   if (location.size > std::ssize(scratch_)) {
-    if (DataHandlerGetFileSize(dataHandler, &fileSize) == noError && location.size > fileSize)
-      return endOfFileError;
+    if (const std::int32_t error =
+            checkThatDataHolds(delegate, location.place.chunk, location.size))
+      return error;
     scratch_.resize(static_cast<std::size_t>(location.size));
   }
   return DataHandlerScheduleRead(dataHandler, scratch_.data(),
