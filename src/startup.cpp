@@ -28,6 +28,7 @@
 #include "sound/manager.h"
 #include "storage/forks.h"
 #include "storage/resource_files.h"
+#include "toolbox/dialogs/dialogs.h"
 #include "toolbox/events/events.h"
 #include "toolbox/menus/menus.h"
 #include "toolbox/text_edit/open_text.h"
@@ -76,6 +77,7 @@ constexpr StartStep startSteps[] = {
     {"windows", run<startWindowManager>},
     {"text", run<startText>},
     {"text edit", run<startTextEdit>},
+    {"dialogs", run<startDialogManager>},
     {"menus", run<StartMenuManager.enter>},
     {"sound", run<startSoundManager>, Failure::ignored, startWithoutSound},
     {"compressed pictures", run<InstallCompressedPictureHook.enter>},
@@ -103,6 +105,7 @@ constexpr StopStep stopSteps[] = {
     {"icons", stopIcons},
     {"components", stopComponentManager},
     {"menus", stopMenuManager},
+    {"dialogs", stopDialogManager},
     {"text edit", stopTextEdit},
     {"text", stopText},
     {"windows", stopWindowManager},

@@ -35,15 +35,6 @@ FourCharacterCode withZerosForSpaces(FourCharacterCode code) {
   return code;
 }
 
-FourCharacterCode fileTypeOf(std::string_view path) {
-  const auto code = extensionCode(path);
-  if (!code) return "\?\?\?\?"_4cc;
-  FourCharacterCode type = 0;
-  const bool isListed = hooks::fileTypeOfExtension &&
-                        hooks::fileTypeOfExtension(withZerosForSpaces(*code), &type) == noError;
-  return isListed ? type : *code;
-}
-
 ErrorCode extensionToTypeCode(ConstCountedText name, Word, FourCharacterCode* out) {
   if (!name || !out) return parameterError;
   const std::string_view text = textOf(name);
@@ -84,6 +75,15 @@ ErrorCode testForkless(const std::string& path) {
 }
 
 }  // namespace
+
+FourCharacterCode fileTypeOf(std::string_view path) {
+  const auto code = extensionCode(path);
+  if (!code) return "\?\?\?\?"_4cc;
+  FourCharacterCode type = 0;
+  const bool isListed = hooks::fileTypeOfExtension &&
+                        hooks::fileTypeOfExtension(withZerosForSpaces(*code), &type) == noError;
+  return isListed ? type : *code;
+}
 
 ErrorCode deleteWithFork(std::string_view name) {
   const std::string path = canonicalPath(name);

@@ -7,6 +7,9 @@
 
 namespace lumenfold {
 
+/// By its extension: the listed type, else the extension itself in capitals, else four '?'.
+FourCharacterCode fileTypeOf(std::string_view path);
+
 /// Fills the catalog form of a block from its name.
 ErrorCode readCatalog(FileParamBlock* block);
 ErrorCode readFileInformation(std::string_view path, FileInformation* out);

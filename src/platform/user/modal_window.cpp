@@ -6,6 +6,32 @@ namespace lumenfold::platform {
 namespace {
 
 constexpr char modalClass[] = "SystemDialog", ownObject[] = "ModalWindow";
+constexpr std::uint32_t dialogKeyMessage = WM_USER + 1;  // wParam: the key
+
+/// Sends tab, return and escape to the active modal window. It is a hook, for a client's procedure
+/// may pump messages too.
+class DialogKeys {
+ public:
+  DialogKeys() {
+    if (users_++ == 0) hook_ = SetWindowsHookExA(WH_KEYBOARD, divert, nullptr, 0);
+  }
+  ~DialogKeys() {
+    if (--users_ == 0) UnhookWindowsHookEx(hook_);
+  }
+  DialogKeys(const DialogKeys&) = delete;
+
+ private:
+  static LRESULT divert(std::int32_t code, WPARAM key, LPARAM keyData) {
+    const HWND active = GetActiveWindow();
+    if ((key != VK_TAB && key != VK_RETURN && key != VK_ESCAPE) ||
+        keyData & (keyGoesUp | keyWithAlt) || !GetPropA(active, ownObject))
+      return CallNextHookEx(hook_, code, key, keyData);
+    return PostMessageA(active, dialogKeyMessage, key, 0);
+  }
+
+  static inline int users_ = 0;
+  static inline HHOOK hook_ = nullptr;
+};
 
 class Question final : public ModalWindow {
  public:
@@ -62,12 +88,12 @@ int ModalWindow::run(HWND focus) {
   {
     const DisabledOwner disabled{
         owner_, owner_ && owner_ != GetDesktopWindow() && !EnableWindow(owner_, false)};
+    const DialogKeys keys;
     focus_ = focus;
     ShowWindow(window_, SW_SHOW);
     SetFocus(focus);
     while (answer_ == 0 && IsWindow(window_)) {
       const MSG message = waitForMessage();
-      if (takeKey(message)) continue;
       TranslateMessage(&message);
       DispatchMessageA(&message);
     }
@@ -85,6 +111,8 @@ LRESULT ModalWindow::procedure(HWND window, std::uint32_t number, WPARAM wParam,
 LRESULT ModalWindow::answer(const Message& message) {
   if (message.number == WM_CLOSE) {
     answer_ = IDCANCEL;
+  } else if (message.number == dialogKeyMessage) {
+    takeKey(message.wParam);
   } else if (message.number == WM_COMMAND &&
              (message.wParam == IDOK || message.wParam == IDCANCEL) &&
              GetWindowLongA(message.pointer<std::remove_pointer_t<HWND>>(), GWL_USERDATA) == 0) {
@@ -99,21 +127,16 @@ LRESULT ModalWindow::answer(const Message& message) {
   return 0;
 }
 
-bool ModalWindow::takeKey(const MSG& message) {
-  if (message.message != WM_KEYDOWN || (message.hwnd != window_ && !IsChild(window_, message.hwnd)))
-    return false;
-  const bool onButton = SendMessageA(message.hwnd, WM_GETDLGCODE, 0, 0) & DLGC_UNDEFPUSHBUTTON;
-  if (message.wParam == VK_TAB) {
+void ModalWindow::takeKey(WPARAM key) {
+  const HWND focus = GetFocus();
+  if (key == VK_TAB) {
     moveFocus(isHeld(VK_SHIFT));
-  } else if (message.wParam == VK_RETURN && onButton) {
+  } else if (key == VK_RETURN && SendMessageA(focus, WM_GETDLGCODE, 0, 0) & DLGC_UNDEFPUSHBUTTON) {
     for (const std::uint32_t stroke : {WM_KEYDOWN, WM_KEYUP})
-      SendMessageA(message.hwnd, stroke, VK_SPACE, 0);
-  } else if (message.wParam == VK_RETURN || message.wParam == VK_ESCAPE) {
-    press(message.wParam == VK_RETURN ? IDOK : IDCANCEL);
+      SendMessageA(focus, stroke, VK_SPACE, 0);
   } else {
-    return false;
+    press(key == VK_RETURN ? IDOK : IDCANCEL);
   }
-  return true;
 }
 
 void ModalWindow::moveFocus(bool backwards) const {

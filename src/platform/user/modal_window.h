@@ -28,7 +28,7 @@ class ModalWindow {
 
  private:
   static LRESULT procedure(HWND window, std::uint32_t number, WPARAM wParam, LPARAM lParam);
-  bool takeKey(const MSG& message);
+  void takeKey(WPARAM key);
   void moveFocus(bool backwards) const;
 
   HWND owner_, window_;

@@ -80,10 +80,6 @@ EventQueue* queueFor(std::uint16_t kind) {
   return isInput || kind == applicationEvent ? &mainQueue : nullptr;
 }
 
-ToolboxEvent eventOfNow(std::uint16_t what, Word message) {
-  return {what, message, GetTickCount60(), mouseOnScreen(), currentModifierKeys()};
-}
-
 std::int16_t post(std::uint16_t what, Word message, QueuedEvent** element) {
   EventQueue* queue = queueFor(what);
   if (!queue) return 1;
@@ -216,6 +212,10 @@ const OperationList eventOperations{operations};
 const OperationList idleEventOperations{idleOperations<0x0e, 6, 19, 21>};
 
 }  // namespace
+
+ToolboxEvent eventOfNow(std::uint16_t what, Word message) {
+  return {what, message, GetTickCount60(), mouseOnScreen(), currentModifierKeys()};
+}
 
 void postTranslatedEvent(const ToolboxEvent& event) {
   if (EventQueue* queue = queueFor(event.what)) queue->add(event);

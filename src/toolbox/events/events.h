@@ -17,6 +17,9 @@ std::uint16_t currentModifierKeys();
 /// For events of messages. Control with alt sets only its own bit.
 std::uint16_t messageModifierKeys();
 
+/// With the time, the mouse and the modifier keys as they are now.
+ToolboxEvent eventOfNow(std::uint16_t what, Word message);
+
 /// The tick count at a message's time.
 std::uint32_t ticksAt(std::uint32_t messageTime);
 

@@ -3,16 +3,16 @@
 
 #include <lumenfold/dialogs.h>
 
+#include <span>
+#include <vector>
+
 namespace lumenfold {
 
-/// On which sides a window grows.
-namespace grownAt {
-inline constexpr int bottom = 1, right = 2, left = bottom | right, top = 4;
-}
-
-/// The client area becomes as large as the frame was, and so much more; answers that size. The
-/// children move along by dh unless only the top has grown, and by dv when the top has.
-PointVH DialogGrowNativeWindow(ToolboxDialog* dialog, int dh, int dv, int sides);
+/// The direct children of a window, from the top one down.
+std::vector<platform::HWND> nativeChildrenOf(platform::HWND window);
+/// In its parent's client area.
+Rectangle nativeChildBounds(platform::HWND child);
+void moveNativeChildren(std::span<const platform::HWND> children, int dh, int dv);
 
 /// Moves the children left by h and up by v; a 0 undoes the last shift on its axis.
 void ShiftNativeChildWindows(ToolboxDialog* dialog, std::int16_t h, std::int16_t v);

@@ -1,0 +1,92 @@
+// Return, escape and tab in the front dialog, before any control sees them.
+
+#include <lumenfold/platform/controls.h>
+
+#include "drawing/geometry/rectangles.h"
+#include "frame/operations.h"
+#include "toolbox/dialogs/dialogs.h"
+#include "toolbox/dialogs/modal_states.h"
+#include "toolbox/events/events.h"
+#include "toolbox/windows/native_geometry.h"
+#include "toolbox/windows/window_list.h"
+
+namespace lumenfold {
+
+using namespace platform;
+
+namespace {
+
+bool movingFocus = false;
+
+bool takesFocus(ControlHandle control, HWND dialog) {
+  HWND window = nullptr;
+  kCtrlGetWindow((*control)->component, &window);
+  if (!IsWindowVisible(window) || !IsWindowEnabled(window)) return false;
+  return isEmpty(intersection(frameOnScreen(window), frameOnScreen(dialog))) ||
+         SendMessageA(window, WM_GETDLGCODE, 0, 0) != DLGC_STATIC;
+}
+
+void moveFocus(ToolboxDialog* dialog, bool backwards) {
+  std::vector<ControlHandle> controls = controlsInWindow(dialog);
+  if (controls.empty()) return;
+  const auto withFocus = std::ranges::find_if(controls, controlHasFocus);
+  const ControlHandle focused = withFocus == controls.end() ? controls.front() : *withFocus;
+  controls.resize(std::min(controls.size(), itemsOf(dialog).size()));
+  if (backwards) std::ranges::reverse(controls);
+  const auto at = std::ranges::find(controls, focused);
+  const auto start = static_cast<std::size_t>(at == controls.end() ? 0 : at - controls.begin());
+  for (std::size_t step = 1; step <= controls.size(); ++step) {
+    const ControlHandle candidate = controls[(start + step) % controls.size()];
+    if (candidate == focused) return;
+    if (!takesFocus(candidate, nativeWindowOf(dialog))) continue;
+    movingFocus = true;
+    kCtrlFocus((*candidate)->component);
+    movingFocus = false;
+    return;
+  }
+}
+
+bool isCancel(const ToolboxEvent* event) {
+  if (!event || event->what != keyDownEvent) return false;
+  const auto character = static_cast<std::uint8_t>(event->message);
+  return character == VK_ESCAPE || (character == '.' && event->modifiers & eventModifier::control);
+}
+
+bool checkUserCancel(ToolboxEvent* out) {
+  ToolboxEvent waiting, taken;
+  if (!EventAvailableNative(eventMask::keyDown, &waiting) || !isCancel(&waiting)) return false;
+  // A key that is still a message becomes an event only now, and would stay in the queue.
+  if (!EventGetNext(eventMask::keyDown, &taken)) EventGetNext(eventMask::keyDown, &taken);
+  if (out) *out = waiting;
+  return true;
+}
+
+constexpr Implementation operations[] = {
+    implements<EventIsCancel, isCancel>(),
+    implements<EventCheckUserCancel, checkUserCancel>(),
+};
+const OperationList keyOperations{operations};
+
+}  // namespace
+
+bool isMovingDialogFocus() { return movingFocus; }
+
+bool handleDialogKey(WPARAM key) {
+  ToolboxDialog* const dialog = openDialogOf(GetFrontWindow());
+  const HWND native = nativeWindowOf(dialog);
+  if (!IsWindowEnabled(native)) return false;  // one of the system's dialogs lies over it
+  if (key == VK_TAB && !GetPropA(native, dialogProperty)) {
+    moveFocus(dialog, GetAsyncKeyState(VK_SHIFT) < 0);
+    return true;
+  }
+  const ToolboxEvent event{keyDownEvent, toWord(key), 0, {}, currentModifierKeys()};
+  const int item = isCancel(&event)                 ? dialog->cancelItem
+                   : isConfirmingKey(event.message) ? dialog->defaultItem
+                                                    : 0;
+  if (item == 0) return false;
+  if (const ControlHandle control = activeControlOfItem(dialog, item))
+    DialogReportControlHit(dialog, control, hitPart::click, nullptr);
+  return true;
+}
+
+}  // namespace lumenfold

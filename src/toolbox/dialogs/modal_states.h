@@ -1,0 +1,28 @@
+// While a dialog is modal the other windows are disabled, and a keyboard hook gives the front
+// dialog return, escape and tab. States nest. Ending one enables nothing, for a client runs the
+// modal loop again after most hits: windows come back when a dialog closes.
+#pragma once
+
+#include <lumenfold/windows.h>
+
+namespace lumenfold {
+
+/// The owner may be null, and need have no record.
+void BeginModalState(ToolboxWindow* dialog, platform::HWND owner);
+void EndModalState(const ToolboxWindow* dialog);
+
+/// A state that lasts until the second, which every dialog calls when it closes. That one enables
+/// all windows that no other state keeps out, and activates the owner.
+void BeginMovableModalState(ToolboxWindow* dialog, platform::HWND owner);
+void EndMovableModalState(ToolboxWindow* dialog, platform::HWND owner);
+
+/// Puts the innermost modal dialog in front again, and disables the windows that have come since.
+void restoreModalState();
+void forgetModalStates();
+
+/// Whether the hook has used up a key that goes down.
+bool handleDialogKey(platform::WPARAM key);
+/// While tab moves the focus, what controls say about clicks and changes is no hit.
+bool isMovingDialogFocus();
+
+}  // namespace lumenfold
