@@ -28,8 +28,10 @@
 #include "sound/manager.h"
 #include "storage/forks.h"
 #include "storage/resource_files.h"
+#include "toolbox/controls/control_manager.h"
 #include "toolbox/dialogs/dialogs.h"
 #include "toolbox/events/events.h"
+#include "toolbox/lists/list_manager.h"
 #include "toolbox/menus/menus.h"
 #include "toolbox/text_edit/open_text.h"
 #include "toolbox/windows/window_list.h"
@@ -77,6 +79,8 @@ constexpr StartStep startSteps[] = {
     {"windows", run<startWindowManager>},
     {"text", run<startText>},
     {"text edit", run<startTextEdit>},
+    {"controls", run<startControlManager>},
+    {"lists", run<forgetLists>},
     {"dialogs", run<startDialogManager>},
     {"menus", run<StartMenuManager.enter>},
     {"sound", run<startSoundManager>, Failure::ignored, startWithoutSound},
@@ -101,6 +105,8 @@ constexpr StopStep stopSteps[] = {
     {"movies", stopMovieLayer},
     {"compressed pictures", stopImageManager},
     {"sound", stopSoundManager},
+    {"lists", forgetLists},
+    {"controls", stopControlManager},
     {"palettes", stopPalettes},
     {"icons", stopIcons},
     {"components", stopComponentManager},

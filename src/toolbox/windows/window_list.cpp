@@ -101,7 +101,7 @@ HWND dialogOwnerWindow() {
 
 std::int32_t windowBorderWidth() { return platform::GetSystemMetrics(platform::SM_CXBORDER); }
 
-static platform::COLORREF classBackground(HWND window) {
+platform::COLORREF classBackground(HWND window) {
   constexpr std::intptr_t lastSystemBrush = 26;
   const std::intptr_t brush = platform::GetClassLongA(window, platform::GCL_HBRBACKGROUND);
   if (brush == 0 || classNameOf(window) == dialogWindowClass)

@@ -52,6 +52,8 @@ bool isDialogWindow(platform::HWND window);
 /// The application frame, or a window that the library has made.
 bool isLibraryWindow(platform::HWND window);
 
+/// What a window of this one's class is erased with.
+platform::COLORREF classBackground(platform::HWND window);
 /// Gives the port the background colour of its window's class.
 void takeClassBackground(ToolboxWindow* window);
 

@@ -1,0 +1,174 @@
+// Static text, and edit text, whose delegate is a static text.
+
+#include "toolbox/controls/kinds/kind.h"
+#include "toolbox/windows/window_list.h"
+
+namespace lumenfold {
+
+using namespace platform;
+
+namespace {
+
+std::string textOfWindow(HWND window) {
+  char text[256] = {};
+  GetWindowTextA(window, text, sizeof text);
+  return text;
+}
+
+class StaticText : public ControlKind {
+ public:
+  static constexpr bool takesClickFilter = true, servesAsDelegate = true;
+
+  /// It shows later, so that a text that is hidden at once never flashes up.
+  std::int32_t create(ControlHandle control) {
+    control_ = control;
+    atTheRight_ = record().maximum == 1;
+    const HWND made = makeWindow("STATIC", titleOf(control), SS_SIMPLE);
+    hook_.attach(made, this, &StaticText::answer);
+    if (record().visible) PostMessageA(made, showLater_, 0, 0);
+    return kCtrlSetWindow(delegate, made);
+  }
+
+  std::int32_t setText(ConstCountedText text) {
+    SetWindowTextA(window(), std::string(textOf(text)).c_str());
+    return noError;
+  }
+  std::int32_t getText(CountedText out) {
+    storeCounted(out, textOfWindow(window()));
+    return noError;
+  }
+
+ private:
+  Answer answer(const ChildMessage& m) {
+    MSG waiting;
+    if (m.number == WM_ERASEBKGND) {
+      erase(m.window, fromWord<HDC>(static_cast<Word>(m.wParam)));
+      return 1;
+    }
+    if (m.number == WM_SETTEXT) erase(m.window, ChildContext(m.window));
+    if (m.number == WM_PAINT) paint(m.window);
+    if (m.number == showLater_ && record().visible &&
+        !PeekMessageA(&waiting, m.window, WM_SHOWWINDOW, WM_SHOWWINDOW, PM_NOREMOVE | peekPastQuit))
+      ShowWindow(m.window, SW_SHOW);
+    return {};
+  }
+
+  static void erase(HWND window, HDC context) {
+    const RECT all = clientAreaOf(window);
+    const HBRUSH ground = CreateSolidBrush(classBackground(GetParent(window)));
+    FillRect(context, &all, ground);
+    DeleteObject(ground);
+  }
+
+  /// Onto the parent: a text that is too high sticks out above its window.
+  void paint(HWND window) const {
+    { const PaintScope validating(window); }
+    const ToolboxWindow* owner = listedWindow(record().owner);
+    if (!owner || RegionIsEmpty(owner->clipRegion)) return;
+    const ChildContext context(GetParent(window), fontOf(window));
+    SetBkMode(context, TRANSPARENT);
+    const std::string text = textOfWindow(window);
+    const std::uint32_t format = DT_WORDBREAK | (atTheRight_ ? DT_RIGHT : DT_LEFT);
+    constexpr int unlimited = 10000;
+    const RECT all = clientAreaOf(window);
+    RECT needed{0, 0, atTheRight_ ? unlimited : all.right, all.bottom};
+    DrawTextA(context, text.c_str(), -1, &needed, format | DT_CALCRECT);
+
+    const Rectangle place = rectangleOf(
+        std::min(all.bottom - needed.bottom, 0), atTheRight_ ? all.right - needed.right : 0,
+        needed.bottom, atTheRight_ ? all.right : std::min(needed.right, all.right));
+    const Rectangle own = clientOnScreen(window), parent = clientOnScreen(GetParent(window));
+    RECT onParent = toNative(offset(place, own.left - parent.left, own.top - parent.top));
+    DrawTextA(context, text.c_str(), -1, &onParent, format | DT_NOCLIP);
+  }
+
+  const std::uint32_t showLater_ = RegisterWindowMessageA("WM_SHOWWINDOW_DEFERRED");
+  bool atTheRight_ = false;
+};
+
+class EditText : public ControlKind {
+ public:
+  static constexpr bool takesClickFilter = true;
+
+  std::int32_t open(InstanceReference self) { return openDelegate(self, controlKind::staticText); }
+
+  std::int32_t create(ControlHandle control) {
+    control_ = control;
+    growTo(leastHeight);
+    const Rectangle place = record().rectangle;
+    const TEXTMETRICA font = ChildContext(ownerWindow()).metrics();
+    const int oneLine =
+        font.tmAscent + font.tmDescent + font.tmExternalLeading + 2 * GetSystemMetrics(SM_CYEDGE);
+    const std::uint32_t lines = oneLine < heightOf(place) ? ES_MULTILINE : ES_AUTOHSCROLL;
+    const HWND made =
+        createChild(ownerWindow(), "EDIT", titleOf(control).c_str(), WS_TABSTOP | WS_BORDER | lines,
+                    frameAround(place), WS_EX_CLIENTEDGE | WS_EX_NOPARENTNOTIFY);
+    hook_.attach(made, this, &EditText::answer);
+    return finishWindow(made);
+  }
+
+  std::int32_t move(ControlHandle control) {
+    const Rectangle place = (*control)->rectangle;
+    const Rectangle frame = frameAround(offset({0, 0, 1, 1}, place.left, place.top));
+    moveChild(window(), frame.left, frame.top);
+    return noError;
+  }
+  std::int32_t resize(ControlHandle control) {
+    const Rectangle frame = frameAround((*control)->rectangle);
+    sizeChild(window(), widthOf(frame), std::max(heightOf(frame), leastHeight));
+    return noError;
+  }
+
+  std::int32_t setText(ConstCountedText text) {
+    const HWND field = window();
+    const std::string copy(textOf(text));
+    SetWindowTextA(field, copy.c_str());
+    SendMessageA(field, EM_SETSEL, copy.size(), std::ssize(copy));
+    return noError;
+  }
+  std::int32_t select(std::int16_t start, std::int16_t end) {
+    const HWND field = window();
+    if (field) SetFocus(field);
+    SendMessageA(field, EM_SETSEL, static_cast<WPARAM>(start), end);
+    return noError;
+  }
+  std::int32_t focus() { return select(0, -1); }
+
+ private:
+  static constexpr int leastHeight = 20;
+
+  static Rectangle frameAround(const Rectangle& text) {
+    constexpr int margins = 4;
+    if (widthOf(text) == 0 || heightOf(text) == 0) return text;
+    RECT frame = toNative(text);
+    frame.right += margins;
+    AdjustWindowRectEx(&frame, WS_CHILD, false, WS_EX_CLIENTEDGE);
+    return toRectangle(frame);
+  }
+
+  Answer answer(const ChildMessage& m) {
+    const auto character = static_cast<std::int8_t>(m.wParam);
+    if (m.number == WM_CHAR && character >= ' ' && !offerToFilter(keyDownEvent, character, {}))
+      return 0;
+    if (m.number == WM_LBUTTONDOWN && !offerClick(m)) return 0;
+    return {};
+  }
+};
+
+}  // namespace
+
+extern "C" [[gnu::visibility("default")]] Word StdText_ComponentDispatch(
+    const ComponentParamBlock* request, Word storage) {
+  return answerAsKind<StaticText, Answers<kCtrlSetText, &StaticText::setText>,
+                      Answers<kCtrlGetText, &StaticText::getText>>(request, storage);
+}
+
+extern "C" [[gnu::visibility("default")]] Word EditText_ComponentDispatch(
+    const ComponentParamBlock* request, Word storage) {
+  return answerAsKind<
+      EditText, Answers<kCtrlMoved, &EditText::move>, Answers<kCtrlResized, &EditText::resize>,
+      Answers<kCtrlSetText, &EditText::setText>, Answers<kCtrlSelectText, &EditText::select>,
+      Answers<kCtrlFocus, &EditText::focus>>(request, storage);
+}
+
+}  // namespace lumenfold

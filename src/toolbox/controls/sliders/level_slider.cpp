@@ -1,0 +1,275 @@
+#include "toolbox/controls/sliders/level_slider.h"
+
+#include "toolbox/controls/sliders/number_text.h"
+
+namespace lumenfold {
+namespace {
+
+bool isHeld(int key) {
+  KeyMap keys{};
+  GetModifierKeyMap(&keys);
+  return keys.isDown(key);
+}
+
+Rectangle bodyOf(ControlHandle control) {
+  const LevelSliderState state = **levelSliderStateOf(control);
+  const TextScope titleText(state.titleFont, state.titleSize, state.titleFace);
+  const std::string title = titleOf(control);
+  const Rectangle all = (*control)->rectangle;
+  return rectangleOf(all.top + currentFontInfo().ascent / 2 - 4,
+                     all.left + (title.empty() ? 0 : measure(title) + measure(" ")), all.bottom,
+                     all.right);
+}
+
+}  // namespace
+
+LevelSlider::LevelSlider(ControlHandle control)
+    : control_(control),
+      port_((*control)->owner),
+      text_(state().labelFont, state().labelSize, state().labelFace),
+      body_(bodyOf(control)) {
+  state().body = body_;
+}
+
+// ---- Values
+
+std::int64_t LevelSlider::minimum() const {
+  return state().hasLongValues ? state().minimum : (*control_)->minimum;
+}
+std::int64_t LevelSlider::maximum() const {
+  return state().hasLongValues ? state().maximum : (*control_)->maximum;
+}
+std::int64_t LevelSlider::value() const {
+  return state().hasLongValues ? state().value : (*control_)->value;
+}
+
+/// Draws only where thumb and balloon were and are. Forced, it also takes a balloon away.
+void LevelSlider::setValue(std::int64_t wanted, bool withBalloon, bool forced) const {
+  const std::int64_t held = std::max(minimum(), std::min(wanted, maximum()));
+  const bool changes = range() != 0 && held != value();
+  const WorkRegion before, after;
+  if ((!changes && !forced) || !before || !after) return;
+  withBalloon = (withBalloon && state().showsBalloonWhileTracking) || state().alwaysShowsBalloon;
+
+  findThumbRegion(before, withBalloon);
+  if (changes && state().hasLongValues) {
+    state().value = static_cast<std::int32_t>(held);
+    ++(*control_)->value;
+  } else if (changes) {
+    (*control_)->value = static_cast<std::int16_t>(held);
+  }
+  findThumbRegion(after, withBalloon || forced);
+  UnionRegions(before, after, after);
+  const ClipScope clip;
+  SetPortClipRegion(after);
+  draw(withBalloon);
+}
+
+std::optional<std::string> LevelSlider::nameOf(std::int64_t wanted) const {
+  std::span<const std::uint8_t> rest = bytesOf(state().valueTexts);
+  const auto take = [&rest](auto& number) {
+    if (rest.size() < sizeof number) return false;
+    std::memcpy(&number, rest.data(), sizeof number);
+    rest = rest.subspan(sizeof number);
+    return true;
+  };
+  std::int16_t count = 0;
+  for (take(count); count > 0; --count) {
+    std::int32_t named;
+    std::uint8_t length;
+    if (!take(named) || !take(length) || length > rest.size()) break;
+    if (named == wanted) return std::string(rest.begin(), rest.begin() + length);
+    rest = rest.subspan(length);
+  }
+  return {};
+}
+
+std::string LevelSlider::textFor(std::int64_t shown) const {
+  if (const std::optional<std::string> name = nameOf(shown)) return *name;
+  if (!state().showsFixedPoint) return std::to_string(shown);
+  CountedString text;
+  AtomDialogFormatNumber(static_cast<double>(shown) / fixedOne,
+                         static_cast<std::int16_t>(state().decimals), text);
+  return std::string(text.view());
+}
+
+// ---- Places
+
+int LevelSlider::placeOf(std::int64_t shown) const {
+  const std::int64_t way = range() != 0 ? travel() * (shown - minimum()) / range() : 0;
+  return body_.left + endRoom +
+         static_cast<int>(std::clamp<std::int64_t>(way, 0, std::max(travel(), 0)));
+}
+
+Rectangle LevelSlider::thumbBox() const {
+  const int middle = placeOf(value());
+  return rectangleOf(body_.top, middle - 7, body_.top + thumbHeight, middle + 7);
+}
+
+Rectangle LevelSlider::trackBand() const {
+  return rectangleOf(body_.top + 4, body_.left, body_.top + 9, body_.right);
+}
+
+int LevelSlider::neededHeight() const {
+  const FontInfo font = currentFontInfo();
+  const bool hasText =
+      state().showsLabels || state().showsBalloonWhileTracking || state().alwaysShowsBalloon;
+  return body_.top - (*control_)->rectangle.top + thumbHeight +
+         (hasText ? font.ascent + font.descent + font.leading + 7 : 0);
+}
+
+void LevelSlider::findThumbRegion(ScanRegion** out, bool withBalloon) const {
+  const PenScope pen;
+  StartRegionRecording();
+  MovePenTo(placeOf(value()) - 6, body_.top);
+  drawSteps({{13, 0}, {0, 1}, {1, 1}, {0, 7}, {-7, 7}, {-2, 0}, {-6, -6}, {0, -9}, {1, -1}});
+  StopRegionRecording(out);
+  if (withBalloon) addBalloon(out);
+}
+
+void LevelSlider::addBalloon(ScanRegion** region) const {
+  const WorkRegion balloon;
+  if (!balloon) return;
+  const FontInfo font = currentFontInfo();
+  const int tip = placeOf(value()), slant = font.descent;
+  const int width = 2 * std::max((measure(textFor(value())) + slant) / 2, slant + 4) + 6;
+  const int height = 2 * slant + font.leading + font.ascent;
+  const int left = std::min(std::max<int>(tip - width / 2, body_.left), body_.right - width);
+  const PenScope pen;
+  StartRegionRecording();
+  MovePenTo(tip, body_.top + 22 - 2 * slant);
+  drawSteps({{slant, slant},
+             {left + width - tip - slant, 0},
+             {0, height},
+             {-width, 0},
+             {0, -height},
+             {tip - slant - left, 0},
+             {slant, -slant}});
+  StopRegionRecording(balloon);
+  UnionRegions(region, balloon, region);
+}
+
+std::int16_t LevelSlider::partAt(PointVH point) const {
+  if ((*control_)->hilite == inactiveHilite || !isInside(point, body_)) return 0;
+  if (isInside(point, inset(thumbBox(), -2, 0))) return thumbPart;
+  if (isInside(point, trackBand())) return trackPart;
+  return point.h < placeOf(value()) ? leftOfThumbPart : rightOfThumbPart;
+}
+
+// ---- Tracking
+
+std::int64_t LevelSlider::valueAt(int h, int steps) const {
+  if (travel() <= 0) return value();
+  std::int64_t above = (travel() / 2 + (h - body_.left - endRoom) * range()) / travel();
+  if (const std::int64_t stride = steps >= 2 ? range() / (steps - 1) : 0)
+    above = (stride / 2 + above) / stride * stride;
+  return minimum() + above;
+}
+
+/// Both: false when the control has gone meanwhile.
+bool LevelSlider::drag(std::int16_t part) const {
+  const int steps = part == trackPart && state().snapsTrackClicks ? state().ticksShown : 0;
+  const std::int64_t start = value();
+  const PointVH press = mouseInPort();
+  setValue(start, true, true);
+  bool rests = isInside(press, thumbBox()) && !isHeld(keyCode::controlWithAlt);
+  while (dragGoesOn(control_)) {
+    const PointVH mouse = mouseInPort();
+    if ((rests = rests && isInside(mouse, thumbBox()))) continue;
+    if (isHeld(keyCode::alt))
+      setValue(start + std::int64_t{mouse.h - press.h} * state().step, true);
+    else if (!isInside(mouse, trackingArea()))
+      setValue(start, true);
+    else if (isHeld(keyCode::control) && state().controlKeySetsDefault)
+      setValue(state().defaultValue, true);
+    else
+      setValue(valueAt(mouse.h, steps), true);
+  }
+  return isControl(control_);
+}
+
+bool LevelSlider::repeatSteps(int direction) const {
+  constexpr int firstDelay = 10;
+  int delay = firstDelay;
+  std::uint32_t due = GetTickCount60();
+  while (dragGoesOn(control_)) {
+    const PointVH mouse = mouseInPort();
+    if (!isInside(mouse, trackingArea())) {
+      delay = firstDelay;
+    } else if (isHeld(keyCode::control) && state().controlKeySetsDefault) {
+      setValue(state().defaultValue, true);
+    } else if (static_cast<std::int32_t>(GetTickCount60() - due) >= 0 &&
+               (mouse.h - placeOf(value())) * direction > 0) {
+      setValue(value() + std::int64_t{direction} * state().step, true);
+      due = GetTickCount60() + delay;
+      delay = std::max(delay - 1, isHeld(keyCode::alt) || delay == 0 ? 0 : 1);
+    }
+  }
+  return isControl(control_);
+}
+
+std::int16_t LevelSlider::track() const {
+  constexpr std::int32_t lingeringTicks = 10;
+  const std::int16_t part = partAt(mouseInPort());
+  if (part == 0) return 0;
+  const bool remains = part == thumbPart || part == trackPart
+                           ? drag(part)
+                           : repeatSteps(part == leftOfThumbPart ? -1 : 1);
+  if (!remains) return part;
+  DelayTicks(lingeringTicks, nullptr);
+  setValue(value(), false, true);
+  return part;
+}
+
+// ---- Messages
+
+static void initialize(ControlHandle control) {
+  LevelSliderState** const state = newClearedRecord<LevelSliderState>();
+  if (!state) return;
+  ToolboxControl& record = **control;
+  **state = {};
+  (*state)->titleFont = static_cast<std::int16_t>(record.owner->font);
+  (*state)->titleSize = static_cast<std::int16_t>(record.owner->textSize);
+  (*state)->titleFace = record.owner->face;
+  (*state)->hasLongValues = record.value == 0 && record.minimum == 0 && record.maximum == 0;
+  record.data = asHandle(state);
+  if (record.reference == 0) record.reference = toWord(state);
+  const int height = LevelSlider(control).neededHeight();
+  (*state)->layoutHeight = height;
+}
+
+static void dispose(ControlHandle control) {
+  LevelSliderState** const state = levelSliderStateOf(control);
+  disposeWorld((*state)->world);
+  (*control)->data = nullptr;
+  destroyRecord(state);
+}
+
+std::int32_t levelSliderDefinition(std::int16_t, ControlHandle control, std::int16_t message,
+                                   Word parameter) {
+  if (message == controlMessage::initialize) initialize(control);
+  if (message == controlMessage::dispose && (*control)->data) dispose(control);
+  if (!(*control)->data) return 0;
+  const LevelSlider slider(control);
+  switch (message) {
+    case controlMessage::draw:
+      slider.draw(parameter == 1 || slider.state().alwaysShowsBalloon);
+      return 0;
+    case controlMessage::hitTest:
+      slider.state().lastHitPart = slider.partAt(pointOfHitTest(parameter));
+      return slider.state().lastHitPart != 0 ? thumbPart : 0;
+    case controlMessage::drag:
+      return slider.track();
+    case controlMessage::region:
+    case controlMessage::bodyRegion:
+    case controlMessage::thumbRegion:
+      if (message == controlMessage::thumbRegion || (parameter & thumbRegionFlag))
+        slider.findThumbRegion(regionOf(parameter), slider.state().alwaysShowsBalloon);
+      else
+        SetRegionToRect(regionOf(parameter), &slider.body());
+      return 1;
+  }
+  return 0;
+}
+
+}  // namespace lumenfold

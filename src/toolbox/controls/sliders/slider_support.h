@@ -1,0 +1,89 @@
+// What the two sliders share.
+#pragma once
+
+#include <lumenfold/events.h>
+#include <lumenfold/offscreen.h>
+#include <lumenfold/shapes.h>
+#include <lumenfold/text_drawing.h>
+#include <lumenfold/transfers.h>
+
+#include "drawing/geometry/rectangles.h"
+#include "drawing/geometry/work_region.h"
+#include "drawing/ports/ports.h"
+#include "frame/memory.h"
+#include "toolbox/controls/child_windows.h"
+#include "toolbox/controls/control_manager.h"
+#include "toolbox/controls/port_scopes.h"
+#include "toolbox/controls/sliders/sliders.h"
+
+namespace lumenfold {
+
+constexpr PointVH pointOfHitTest(Word parameter) {
+  return {static_cast<std::int16_t>(parameter >> 16), static_cast<std::int16_t>(parameter)};
+}
+
+inline ScanRegion** regionOf(Word parameter) {
+  return fromWord<ScanRegion**>(parameter & ~thumbRegionFlag);
+}
+
+inline PointVH mouseInPort() {
+  PointVH mouse{};
+  GetMousePosition(&mouse);
+  return mouse;
+}
+
+/// Looking at the button may run the client, who may dispose of the control.
+inline bool dragGoesOn(ControlHandle control) { return IsMouseButtonDown() && isControl(control); }
+
+inline void disposeWorld(DrawingPort*& world) {
+  if (world) DisposeOffscreenWorld(std::exchange(world, nullptr));
+}
+
+inline Rectangle atOrigin(const Rectangle& r) { return offset(r, -r.left, -r.top); }
+
+constexpr Rectangle inset(const Rectangle& r, int dh, int dv) {
+  return rectangleOf(r.top + dv, r.left + dh, r.bottom - dv, r.right - dh);
+}
+
+inline constexpr BitPattern8 greyPattern{{0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA}};
+
+/// All of a world into a rectangle of the current port.
+inline void copyWorld(DrawingPort* world, Rectangle to) {
+  const ColorsScope blackOnWhite;
+  PixelMap** const pixels = GetOffscreenPixelMap(world);
+  LockOffscreenPixels(pixels);
+  TransferBits(&world->bitmap, &currentPort()->bitmap, &world->portRect, &to, sourceCopy, nullptr);
+  UnlockOffscreenPixels(pixels);
+}
+
+template <typename Draw>
+void drawInWorld(DrawingPort* world, Draw draw) {
+  const CurrentPortScope scope;
+  SetCurrentPortAndDevice(world, nullptr);
+  LockOffscreenPixels(GetOffscreenPixelMap(world));
+  draw();
+  UnlockOffscreenPixels(GetOffscreenPixelMap(world));
+}
+
+/// Erases an area of the current port and draws it anew: in one go through a world of its size, or
+/// without one directly.
+template <typename Draw>
+void redrawThrough(DrawingPort* world, Rectangle area, Draw draw) {
+  RGBTriple ground{};
+  GetBackgroundRGB(&ground);
+  const auto drawAll = [&] {
+    const ColorsScope colors(ColorsScope::black, ground);
+    const PenScope pen;
+    EraseRectangle(&area);
+    draw();
+  };
+  if (!world) return drawAll();
+  drawInWorld(world, [&] {
+    SetPortOrigin(area.left, area.top);
+    ClipPortToRect(&area);
+    drawAll();
+  });
+  copyWorld(world, area);
+}
+
+}  // namespace lumenfold
