@@ -38,8 +38,7 @@ void BandQueue::close() {
   callback_ = nullptr;
 }
 
-// ---- Taking bands in
-// -----------------------------------------------------------------------------
+// ---- Taking bands in ---------------------------------------------------------------------------
 
 bool BandQueue::admits(std::uint16_t callFlags) {
   if (callFlags & frameFlag::resumeAfterAbort) abortPending_ = false;
@@ -101,8 +100,7 @@ ErrorCode BandQueue::submit(int slot, const CodecDecompressParams& request,
   return error;
 }
 
-// ---- Drawing
-// -------------------------------------------------------------------------------------
+// ---- Drawing -----------------------------------------------------------------------------------
 
 void BandQueue::onAlarm(TimeCallback, Word reference) {
   const Alarm& alarm = *reinterpret_cast<const Alarm*>(reference);
@@ -164,8 +162,7 @@ void BandQueue::followAbort(ErrorCode answer, ImageSequence sequence) {
   FlushImageSequence(sequence);
 }
 
-// ---- Scheduling
-// ----------------------------------------------------------------------------------
+// ---- Scheduling --------------------------------------------------------------------------------
 
 void BandQueue::scheduleNext(const QueuedBand* ended) {
   std::unique_lock lock(mutex_);
@@ -221,8 +218,7 @@ ErrorCode BandQueue::updateCallback() {
   return error;
 }
 
-// ---- Requests about the queue
-// --------------------------------------------------------------------
+// ---- Requests about the queue ------------------------------------------------------------------
 
 /// A band of this thread is not waited for: its completion procedure may be the caller.
 void BandQueue::waitForOtherThreads() {

@@ -97,8 +97,7 @@ std::uint16_t BandRequest::completionFlags() const {
   return completionFlag::finished | (countedScreenAccess_ ? 0 : completionFlag::passedUp);
 }
 
-// ---- The source
-// ----------------------------------------------------------------------------------
+// ---- The source --------------------------------------------------------------------------------
 
 ErrorCode BandRequest::describeSource() {
   if (request_.startLine < 0) return parameterError;
@@ -150,8 +149,7 @@ ErrorCode BandRequest::skipToBand() {
                       divideFixed(request_.startLine, image_.height));
 }
 
-// ---- The way to draw
-// -----------------------------------------------------------------------------
+// ---- The way to draw ---------------------------------------------------------------------------
 
 /// The drawing layer averages when it shrinks, and spreads the errors of its dither.
 bool BandRequest::wantsFinerResult() const {
@@ -250,8 +248,7 @@ ErrorCode BandRequest::prepareTransfer() {
   return noError;
 }
 
-// ---- Drawing
-// -------------------------------------------------------------------------------------
+// ---- Drawing -----------------------------------------------------------------------------------
 
 void BandRequest::countScreenAccess() {
   countedScreenAccess_ = hasFlag(codecCondition::codecAccessesScreen);

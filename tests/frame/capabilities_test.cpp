@@ -8,7 +8,7 @@ TEST(Capabilities, AreAskedAddedReplacedAndRemoved) {
   EXPECT_EQ(GetCapability("sysa"_4cc, &value), noError);
   EXPECT_EQ(value, 4);
   EXPECT_EQ(GetCapability("snhw"_4cc, &value), noError);
-  EXPECT_EQ(value, static_cast<std::int32_t>("wavo"_4cc));
+  EXPECT_EQ(value, static_cast<std::int32_t>("dsnd"_4cc));  // since that device has registered
 
   constexpr FourCharacterCode mine = "mine"_4cc;
   EXPECT_EQ(GetCapability(mine, &value), unknownCapabilityError);

@@ -144,8 +144,7 @@ struct AlphaPainter {
   }
 };
 
-// ---- Units that are groups of pixels; the last of a row reaches beyond its edge
-// ------------------
+// ---- Units that are groups of pixels; the last of a row reaches beyond its edge ----------------
 
 /// Puts a group's pixels, as far as they lie within a row of so many bits.
 template <typename Group>

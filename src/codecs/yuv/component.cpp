@@ -64,8 +64,7 @@ class YuvCodecState : public Decompressor {
   std::shared_ptr<YuvSharedTables> shared_;
 };
 
-// ---- Sizes
-// ---------------------------------------------------------------------------------------
+// ---- Sizes -------------------------------------------------------------------------------------
 
 std::int32_t getCompressionTime(YuvCodecState&, PixelMap**, const Rectangle*, std::int16_t,
                                 std::uint32_t* spatialQuality, std::uint32_t* temporalQuality,
@@ -88,8 +87,7 @@ std::int32_t getImageSize(YuvCodecState&, ImageDescription** description, const 
   return answerSize(imageSizeOf((*description)->width, (*description)->height), size);
 }
 
-// ---- Compressing
-// ---------------------------------------------------------------------------------
+// ---- Compressing -------------------------------------------------------------------------------
 
 std::int32_t preflightCompress(YuvCodecState&, CodecCompressParams* request) {
   const ImageDescription& image = **request->description;
@@ -136,8 +134,7 @@ std::int32_t compressBand(YuvCodecState& codec, CodecCompressParams* request) {
   return error;
 }
 
-// ---- Buffers and fields
-// --------------------------------------------------------------------------
+// ---- Buffers and fields ------------------------------------------------------------------------
 
 std::int32_t newImageBufferMemory(YuvCodecState&, CodecDecompressParams* request, std::int32_t,
                                   MemoryNoticeProc, Word) {

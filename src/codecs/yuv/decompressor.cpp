@@ -130,8 +130,7 @@ void YuvFrameRecord::draw(const PixelMap& destination) {
   YuvConvertFrame(blit);
 }
 
-// ---- Preflight
-// -----------------------------------------------------------------------------------
+// ---- Preflight ---------------------------------------------------------------------------------
 
 std::int32_t Decompressor::preflight(CodecDecompressParams* request) {
   lineMode_ = request->dataLoadingProc.procedure != nullptr;
@@ -193,8 +192,7 @@ void Decompressor::prepareLines(const CodecDecompressParams& request) {
   lineGamma_ = lineGammaTable(gammaOf(request.description) / double{fixedOne});
 }
 
-// ---- Bands
-// ---------------------------------------------------------------------------------------
+// ---- Bands -------------------------------------------------------------------------------------
 
 std::int32_t Decompressor::decompressBand(CodecDecompressParams* request) {
   tellProgress(request->progressProc, progressOpen);

@@ -43,8 +43,7 @@ std::uint16_t blendTo555(std::uint32_t source, std::uint32_t under) {
   });
 }
 
-// ---- Alpha into 32 bits
-// --------------------------------------------------------------------------
+// ---- Alpha into 32 bits ------------------------------------------------------------------------
 
 /// Components as 16-bit numbers, each beside its pixel's alpha.
 template <int Mode>
@@ -107,8 +106,7 @@ void blendWeighted(Source from, Target to, int count, const BandColors& colors, 
   }
 }
 
-// ---- Alpha into fewer bits
-// -----------------------------------------------------------------------
+// ---- Alpha into fewer bits ---------------------------------------------------------------------
 
 template <typename Blend>
 void forEachVisible(Source from, int count, Blend blend) {
@@ -151,8 +149,7 @@ void blendGrey(Source from, Target to, int count, const BandColors&, Dithering) 
   });
 }
 
-// ---- The transparent colour
-// ----------------------------------------------------------------------
+// ---- The transparent colour --------------------------------------------------------------------
 
 template <typename Working, typename Layout>
 void leaveOutKey(Source from, Target to, int count, const BandColors& colors, Dithering) {

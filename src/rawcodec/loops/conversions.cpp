@@ -19,8 +19,7 @@ void change32(Source from, Target to, int count, Change change) {
   for (; i < count; ++i) store(to + 4 * i, change(load<std::uint32_t>(from + 4 * i)));
 }
 
-// ---- Readers
-// -------------------------------------------------------------------------------------
+// ---- Readers -----------------------------------------------------------------------------------
 
 template <typename Layout>
 void read32(Source from, Target to, int count, const BandColors&, Dithering) {
@@ -47,8 +46,7 @@ void lookUp(Source from, Target to, int count, const BandColors& colors, Ditheri
     store(to, static_cast<Value>(entries[from[i]] >> (sizeof(Value) == 1 ? 24 : 0)));
 }
 
-// ---- Writers
-// -------------------------------------------------------------------------------------
+// ---- Writers -----------------------------------------------------------------------------------
 
 template <typename Layout>
 void write32(Source from, Target to, int count, const BandColors&, Dithering) {

@@ -54,8 +54,7 @@ inline FourPixels reversed(FourPixels pixels) {
       __builtin_shufflevector(turned, turned, 1, 0, 3, 2, 5, 4, 7, 6));
 }
 
-// ---- 32 bits: the names give the order in memory
-// -------------------------------------------------
+// ---- 32 bits: the names give the order in memory -----------------------------------------------
 
 struct Bgra {
   static auto decode(auto stored) { return stored; }
@@ -76,8 +75,7 @@ struct Rgba {
   static auto encode(auto color) { return decode(color); }
 };
 
-// ---- 24 bits
-// -------------------------------------------------------------------------------------
+// ---- 24 bits -----------------------------------------------------------------------------------
 
 struct Rgb {
   static constexpr int red = 0, blue = 2;
@@ -86,8 +84,7 @@ struct Bgr {
   static constexpr int red = 2, blue = 0;
 };
 
-// ---- 16 bits: the two 5-5-5 layouts carry bit 15 along
-// -------------------------------------------
+// ---- 16 bits: the two 5-5-5 layouts carry bit 15 along -----------------------------------------
 
 struct Little555 {
   static std::uint16_t decode(std::uint16_t stored) { return stored; }

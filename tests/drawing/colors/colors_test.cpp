@@ -269,7 +269,8 @@ TEST(DeviceEntries, AreSavedAndRestoredByTheirIndices) {
 }
 
 TEST(PortColors, AreConstantsOnOneBitPorts) {
-  DrawingPort* before = GetCurrentPort(nullptr);
+  SetCurrentPort(nullptr);
+  DrawingPort* defaultPort = GetCurrentPort(nullptr);
   DrawingPort port{};
   InitializeDrawingPort(&port);
   const RGBTriple bluish{0x1000, 0x7FFF, 0x8000};
@@ -279,7 +280,7 @@ TEST(PortColors, AreConstantsOnOneBitPorts) {
   GetForegroundRGB(&color);
   EXPECT_EQ(color, (RGBTriple{0, 0, 0xD400}));
   ReleaseDrawingPort(&port);
-  EXPECT_EQ(GetCurrentPort(nullptr), before);
+  EXPECT_EQ(GetCurrentPort(nullptr), defaultPort);
 
   const World world(32);
   SetForeColorConstant(redColor);

@@ -195,7 +195,9 @@ TEST_F(Editing, ScalingGivesTheNewLengthAndEachEditItsShare) {
     for (const EditEntry& edit : editsOf(track)) {
       const double share = double(before[edit.mediaTime / 2000].duration) * wanted / old;
       ASSERT_GT(edit.duration, 0);
-      if ((left -= edit.duration) > 0) ASSERT_NEAR(edit.duration, share, 1);
+      if ((left -= edit.duration) > 0) {
+        ASSERT_NEAR(edit.duration, share, 1);
+      }
     }
     ASSERT_EQ(left, 0);
   }

@@ -304,7 +304,9 @@ TEST_F(MovieFiles, ALostFileIsAskedForOnce) {
     EXPECT_EQ(TakeMovieError(), each.reported);
     EXPECT_EQ(questions, each.questions);
     EXPECT_EQ(movie != nullptr, each.result == 0);
-    if (&each == cases) EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, 2), 0), soundBytes(0, 1));
+    if (&each == cases) {
+      EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, 2), 0), soundBytes(0, 1));
+    }
   }
 }
 
