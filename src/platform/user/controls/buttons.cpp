@@ -120,7 +120,7 @@ class Button final : public Control {
     const RECT mark{0, top, markSize, top + markSize};
     const SystemColor edge = isEnabled() ? COLOR_3DDKSHADOW : COLOR_BTNSHADOW;
     const SystemColor inside = pressed_ || !isEnabled() ? COLOR_BTNFACE : COLOR_WINDOW;
-    fillWithGround(context, all);
+    look::fill(context, all, COLOR_BTNFACE);
     if (kind() == BS_RADIOBUTTON) {
       drawRadioMark(context, mark, edge, inside);
     } else {
@@ -146,7 +146,7 @@ class Button final : public Control {
     if (title().empty()) return;
     const int width = look::labelWidth(title(), DT_LEFT, font()) + 2 * margin;
     const RECT label{indent, 0, std::min(indent + width, frame.right - indent), lineHeight()};
-    fillWithGround(context, label);
+    look::fill(context, label, COLOR_BTNFACE);
     look::drawLabel(context, label, title(), textColor(COLOR_BTNTEXT), DT_CENTER, font());
   }
 
@@ -165,12 +165,13 @@ class StaticText final : public Control {
   void paint(HDC context) override {
     const std::uint32_t kind = style() & 0x1F;
     RECT area = client();
-    if (kind != SS_SIMPLE) fillWithGround(context, area);
+    if (kind != SS_SIMPLE) look::fill(context, area, COLOR_BTNFACE);
     SelectObject(context, font());
     SetBkMode(context, TRANSPARENT);
     SetTextColor(context, GetSysColor(textColor(COLOR_WINDOWTEXT)));
-    DrawTextA(context, title().c_str(), -1, &area,
-              kind == SS_SIMPLE ? DT_SINGLELINE : DT_WORDBREAK | (kind == SS_RIGHT ? DT_RIGHT : DT_LEFT));
+    DrawTextA(
+        context, title().c_str(), -1, &area,
+        kind == SS_SIMPLE ? DT_SINGLELINE : DT_WORDBREAK | (kind == SS_RIGHT ? DT_RIGHT : DT_LEFT));
   }
 };
 

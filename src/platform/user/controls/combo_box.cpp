@@ -39,7 +39,8 @@ class ComboBox final : public Control {
   int count() const { return static_cast<int>(texts_.size()); }
   int closedHeight() const { return rowHeight_ + 2 * fieldMargin; }
   int rowsDropped() const {
-    return std::clamp((openHeight_ - closedHeight() - 2) / rowHeight_, 1, std::max(count(), 1));
+    const int height = std::min(openHeight_, GetSystemMetrics(SM_CYSCREEN) / 2);
+    return std::clamp((height - closedHeight() - 2) / rowHeight_, 1, std::max(count(), 1));
   }
 
   std::optional<LRESULT> answerAboutRows(const Message& message) {
@@ -82,7 +83,8 @@ class ComboBox final : public Control {
   void close(int width, int height) {
     if (style() & CBS_OWNERDRAWFIXED) rowHeight_ = askRowHeight(window(), ODT_COMBOBOX, rowHeight_);
     removeStyles(WS_BORDER | WS_VSCROLL);  // they are meant for the list
-    SetWindowPos(window(), nullptr, 0, 0, width, height, SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
+    SetWindowPos(window(), nullptr, 0, 0, width, height,
+                 SWP_NOMOVE | SWP_NOZORDER | SWP_NOACTIVATE);
   }
 
   void keepClosedHeight(WINDOWPOS& place) {
@@ -110,7 +112,9 @@ class ComboBox final : public Control {
     RECT field = inset(all, fieldMargin);
     field.right = button.left - 2;
     look::fill(context, all, COLOR_WINDOW);
-    const std::uint32_t state = !isEnabled() ? ODS_DISABLED : hasFocus() && !dropped_ ? ODS_SELECTED : 0;
+    const std::uint32_t state = !isEnabled()              ? ODS_DISABLED
+                                : hasFocus() && !dropped_ ? ODS_SELECTED
+                                                          : 0;
     DRAWITEMSTRUCT row{0, 0, chosen_, ODA_DRAWENTIRE, state, nullptr, context, field, 0};
     drawRow(row);
     look::outline(context, all, COLOR_BTNSHADOW);
@@ -135,11 +139,12 @@ class ComboBox final : public Control {
     const int height = rowsDropped() * rowHeight_ + 2;
     const bool fitsBelow = field.bottom + height <= GetSystemMetrics(SM_CYSCREEN);
     const std::uint32_t bar = rowsDropped() < count() ? WS_VSCROLL : 0;
-    const HWND list = CreateWindowExA(WS_EX_TOPMOST, dropDownClass, "", WS_POPUP | WS_BORDER | bar, field.left,
-                                      fitsBelow ? field.bottom : field.top - height, widthOf(field), height,
-                                      nullptr, nullptr, nullptr, nullptr);
+    const HWND list = CreateWindowExA(WS_EX_TOPMOST, dropDownClass, "", WS_POPUP | WS_BORDER | bar,
+                                      field.left, fitsBelow ? field.bottom : field.top - height,
+                                      widthOf(field), height, nullptr, nullptr, nullptr, nullptr);
     if (!list) return nullptr;
-    controlOf<ListBox>(list)->drawRowsWith([this](DRAWITEMSTRUCT& row) { drawRow(row); }, rowHeight_);
+    controlOf<ListBox>(list)->drawRowsWith([this](DRAWITEMSTRUCT& row) { drawRow(row); },
+                                           rowHeight_);
     for (int row = 0; row < count(); ++row) SendMessageA(list, LB_ADDSTRING, 0, 0);
     SendMessageA(list, LB_SETCURSEL, static_cast<WPARAM>(chosen_), 0);
     ShowWindow(list, SW_SHOWNA);
@@ -177,7 +182,8 @@ class ComboBox final : public Control {
     repaint();
     int picked;
     {
-      const std::unique_ptr<std::remove_pointer_t<HWND>, bool (*)(HWND)> list(openList(), DestroyWindow);
+      const std::unique_ptr<std::remove_pointer_t<HWND>, bool (*)(HWND)> list(openList(),
+                                                                              DestroyWindow);
       picked = list ? trackList(*controlOf<ListBox>(list.get())) : -1;
     }
     dropped_ = false;

@@ -11,11 +11,12 @@ LRESULT Control::answer(const Message& message) {
       return 1;
     case WM_PAINT: {
       // Whoever subclasses a control may have painted it already.
-      const bool isDue = GetUpdateRect(window_, nullptr, false);
+      const bool anyDue = GetUpdateRect(window_, nullptr, false);
       PAINTSTRUCT painted;
       const HDC context = BeginPaint(window_, &painted);
       painting_ = true;
-      if (isDue) paint(context);
+      areaDue_ = painted.rcPaint;
+      if (anyDue) paint(context);
       painting_ = false;
       EndPaint(window_, &painted);
       return 0;
@@ -60,12 +61,6 @@ int Control::lineHeight() const {
   TEXTMETRICA metrics{};
   GetTextMetricsA(context, &metrics);
   return std::max(metrics.tmHeight, 1);
-}
-
-void Control::fillWithGround(HDC context, const RECT& area) const {
-  const HBRUSH ground = withWindow(
-      window_, [](WindowObject& w) { return topLevelOf(w).itsClass->description.hbrBackground; });
-  FillRect(context, &area, ground ? ground : GetSysColorBrush(COLOR_BTNFACE));
 }
 
 void Control::repaint() const {

@@ -40,8 +40,12 @@ class Control {
  protected:
   /// All of the client area: nothing erases it before.
   virtual void paint(HDC context) = 0;
+  /// Meanwhile: whether the context can draw any of the area.
+  bool isDue(RECT area) const { return IntersectRect(&area, &area, &areaDue_); }
 
-  std::uint32_t style() const { return static_cast<std::uint32_t>(GetWindowLongA(window_, GWL_STYLE)); }
+  std::uint32_t style() const {
+    return static_cast<std::uint32_t>(GetWindowLongA(window_, GWL_STYLE));
+  }
   void removeStyles(std::uint32_t styles) const;
   std::uint32_t id() const { return static_cast<std::uint32_t>(GetWindowLongA(window_, GWL_ID)); }
   std::string title() const;
@@ -52,8 +56,6 @@ class Control {
   int lineHeight() const;
   SystemColor textColor(SystemColor usual) const { return isEnabled() ? usual : COLOR_GRAYTEXT; }
 
-  /// With the background of the window that the control lies in.
-  void fillWithGround(HDC context, const RECT& area) const;
   /// Paints at once, unless that is going on.
   void repaint() const;
   void notify(std::uint16_t code) const;
@@ -62,6 +64,7 @@ class Control {
   HWND window_;
   HFONT font_ = nullptr;
   bool painting_ = false;
+  RECT areaDue_{};
 };
 
 /// Null for a window of another kind.
@@ -76,7 +79,8 @@ std::shared_ptr<Kind> controlOf(HWND window) {
 template <typename Kind>
 LRESULT controlProcedure(HWND window, std::uint32_t number, WPARAM wParam, LPARAM lParam) {
   withWindow(window, [window](WindowObject& w) {
-    if (!w.control.has_value()) w.control = std::shared_ptr<Control>(std::make_shared<Kind>(window));
+    if (!w.control.has_value())
+      w.control = std::shared_ptr<Control>(std::make_shared<Kind>(window));
   });
   const std::shared_ptr<Control> control = controlOf<Kind>(window);
   return control ? control->answer({number, wParam, lParam})
@@ -85,7 +89,9 @@ LRESULT controlProcedure(HWND window, std::uint32_t number, WPARAM wParam, LPARA
 
 template <typename Kind>
 WNDCLASSA describeControl(const char* name, std::uint32_t style = 0) {
-  return {.style = CS_HREDRAW | CS_VREDRAW | style, .lpfnWndProc = controlProcedure<Kind>, .lpszClassName = name};
+  return {.style = CS_HREDRAW | CS_VREDRAW | style,
+          .lpfnWndProc = controlProcedure<Kind>,
+          .lpszClassName = name};
 }
 
 /// Until the button goes up: tells where on the screen the mouse is whenever it has moved, and, as

@@ -5,9 +5,9 @@
 namespace lumenfold::platform {
 
 std::optional<int> rowAfterKey(int key, int row, int count, int page, int sideways) {
-  const std::pair<int, int> steps[] = {{VK_UP, -1},         {VK_DOWN, 1},         {VK_LEFT, -sideways},
-                                       {VK_RIGHT, sideways}, {VK_PRIOR, -page},   {VK_NEXT, page},
-                                       {VK_HOME, -count},    {VK_END, count}};
+  const std::pair<int, int> steps[] = {
+      {VK_UP, -1},       {VK_DOWN, 1},    {VK_LEFT, -sideways}, {VK_RIGHT, sideways},
+      {VK_PRIOR, -page}, {VK_NEXT, page}, {VK_HOME, -count},    {VK_END, count}};
   for (const auto& [known, step] : steps)
     if (known == key && count > 0) return std::clamp(row + step, 0, count - 1);
   return {};
@@ -141,7 +141,8 @@ int ListBox::lastTopLine() const {
 RECT ListBox::areaOf(int row) const {
   const int line = row / rowsInLine() - topLine_;
   if (!hasColumns()) return moved({0, 0, client().right, rowHeight_}, 0, line * rowHeight_);
-  return moved({0, 0, columnWidth_, rowHeight_}, line * columnWidth_, row % rowsInLine() * rowHeight_);
+  return moved({0, 0, columnWidth_, rowHeight_}, line * columnWidth_,
+               row % rowsInLine() * rowHeight_);
 }
 
 int ListBox::rowAt(POINT point) const {
@@ -165,8 +166,13 @@ void ListBox::reveal(int row) {
 Bar ListBox::barOf(bool vertical) const {
   const FrameParts parts = withWindow(window(), partsOf);
   const bool scrolls = vertical != hasColumns();
-  return {vertical ? parts.verticalBar : parts.horizontalBar, vertical, 0,
-          scrolls ? lastTopLine() : 0, scrolls ? topLine_ : 0, linesInView(), isEnabled()};
+  return {vertical ? parts.verticalBar : parts.horizontalBar,
+          vertical,
+          0,
+          scrolls ? lastTopLine() : 0,
+          scrolls ? topLine_ : 0,
+          linesInView(),
+          isEnabled()};
 }
 
 void ListBox::drawBars() const {
@@ -174,13 +180,15 @@ void ListBox::drawBars() const {
 }
 
 bool ListBox::trackBarAt(POINT point) {
-  const LRESULT part = withWindow(window(), [point](WindowObject& w) { return hitTestFrame(w, point); });
+  const LRESULT part =
+      withWindow(window(), [point](WindowObject& w) { return hitTestFrame(w, point); });
   if (part != HTVSCROLL && part != HTHSCROLL) return false;
   const auto scroll = [this](std::uint16_t code, int position) {
     const int page = std::max(linesInView() - 1, 1), steps[] = {-1, 1, -page, page};
     if (code != SB_ENDSCROLL) scrollToLine(code <= SB_PAGEDOWN ? topLine_ + steps[code] : position);
   };
-  trackBar(window(), point, [&] { return barOf(part == HTVSCROLL); }, scroll);
+  trackBar(
+      window(), point, [&] { return barOf(part == HTVSCROLL); }, scroll);
   return true;
 }
 
@@ -194,7 +202,8 @@ void ListBox::drawRowsWith(std::function<void(DRAWITEMSTRUCT&)> draw, int height
 void ListBox::measureRows() {
   const int usual = lineHeight() + 2;
   if (!(style() & LBS_OWNERDRAWFIXED))
-    return drawRowsWith([this](DRAWITEMSTRUCT& row) { drawTextRow(row, rows_[row.itemID].text, font()); }, usual);
+    return drawRowsWith(
+        [this](DRAWITEMSTRUCT& row) { drawTextRow(row, rows_[row.itemID].text, font()); }, usual);
   const auto askParent = [this](DRAWITEMSTRUCT& row) {
     SendMessageA(GetParent(window()), WM_DRAWITEM, id(), reinterpret_cast<LPARAM>(&row));
   };
@@ -210,7 +219,9 @@ void ListBox::paint(HDC context) {
   for (int row = topLine_ * rowsInLine(); has(row); ++row) {
     const RECT area = areaOf(row);
     if (area.top >= all.bottom || area.left >= all.right) break;
-    const std::uint32_t state = (rows_[row].selected ? ODS_SELECTED : 0) | (isEnabled() ? 0 : ODS_DISABLED) |
+    if (!isDue(area)) continue;
+    const std::uint32_t state = (rows_[row].selected ? ODS_SELECTED : 0) |
+                                (isEnabled() ? 0 : ODS_DISABLED) |
                                 (row == focusRow_ && hasFocus() ? ODS_FOCUS : 0);
     DRAWITEMSTRUCT item{ODT_LISTBOX, id(), row, ODA_DRAWENTIRE, state, window(), context, area, 0};
     drawRow_(item);

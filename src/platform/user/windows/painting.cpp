@@ -55,6 +55,8 @@ namespace {
 
 enum class Erasing { none, whenPainted, atOnce };
 
+void invalidateChildren(WindowObject& window, const Region& area, Erasing erasing);
+
 /// The area is on the screen. A parent paints over its children, so they follow it.
 void invalidate(WindowObject& window, const Region& area, Erasing erasing, bool withChildren) {
   const RECT client = clientOnScreen(window);
@@ -66,9 +68,12 @@ void invalidate(WindowObject& window, const Region& area, Erasing erasing, bool 
   if (erasing != Erasing::none) window.unerased = Region::combine(window.unerased, local, RGN_OR);
   window.exposed |= erasing == Erasing::atOnce;
   window.queue->noteExposure();
-  if (!withChildren) return;
+  if (withChildren) invalidateChildren(window, inside, erasing);
+}
+
+void invalidateChildren(WindowObject& window, const Region& area, Erasing erasing) {
   for (WindowObject* child : window.children) {
-    const Region part = Region::combine(inside, Region(frameOnScreen(*child)), RGN_AND);
+    const Region part = Region::combine(area, Region(frameOnScreen(*child)), RGN_AND);
     if (!child->has(WS_VISIBLE) || part.kind() == NULLREGION) continue;
     child->frameDue = child->paintDue = true;
     child->exposed |= erasing == Erasing::atOnce;
@@ -165,6 +170,15 @@ HDC contextTaking(const WindowObject& window, Region& area) {
   return context;
 }
 
+/// Children that were made or painted while the erasing waited are wiped out by it too.
+void noteErasing(WindowObject& window) {
+  if (window.has(WS_CLIPCHILDREN) || window.children.empty()) return;
+  const RECT client = clientOnScreen(window);
+  Region area = window.unerased;
+  area.offset(client.left, client.top);
+  invalidateChildren(window, area, Erasing::whenPainted);
+}
+
 void sendFrameIfDue(HWND window) {
   if (withWindow(window, [](WindowObject& w) { return std::exchange(w.frameDue, false); }))
     SendMessageA(window, WM_NCPAINT, 1, 0);
@@ -177,6 +191,7 @@ bool sendErase(HWND window, HDC context) {
 
 void eraseIfDue(HWND window) {
   const WindowContext context(withWindow(window, [](WindowObject& w) {
+    noteErasing(w);
     return w.unerased.kind() != NULLREGION ? contextTaking(w, w.unerased) : nullptr;
   }));
   if (context) sendErase(window, context);
@@ -236,6 +251,7 @@ HDC BeginPaint(HWND window, PAINTSTRUCT* out) {
   *out = withWindow(window, [](WindowObject& w) {
     const RECT box = w.update.box();
     w.paintDue = false;
+    noteErasing(w);
     return PAINTSTRUCT{contextTaking(w, w.update),
                        std::exchange(w.unerased, {}).kind() != NULLREGION, box};
   });

@@ -1,0 +1,298 @@
+#include <gtest/gtest.h>
+#include <lumenfold/errors.h>
+#include <lumenfold/menus.h>
+
+#include "support/compiled_resources.h"
+#include "support/control_sheet.h"
+
+using namespace lumenfold;
+using namespace lumenfold::platform;
+namespace ids = controlDefinition;
+
+namespace {
+
+constexpr Rectangle place{40, 30, 70, 150}, surroundings{20, 10, 90, 170};
+
+class Controls : public testing::Test {
+ protected:
+  Controls() { calls.clear(); }
+
+  static inline std::vector<int> calls;
+  ControlSheet sheet;
+  DesktopUser user;
+};
+
+std::string textOfControl(ControlHandle control) {
+  CountedString text;
+  kCtrlGetText(ControlGetComponent(control), text);
+  return std::string(text.view());
+}
+
+}  // namespace
+
+TEST_F(Controls, DefinitionsChooseTheirKind) {
+  const std::pair<int, FourCharacterCode> cases[] = {{8, "butn"_4cc},
+                                                     {9, "chec"_4cc},
+                                                     {2, "radi"_4cc},
+                                                     {3, 0},
+                                                     {15, 0},
+                                                     {31, "scro"_4cc},
+                                                     {96, "larw"_4cc},
+                                                     {160, "gbox"_4cc},
+                                                     {256, "stx "_4cc},
+                                                     {272, "edit"_4cc},
+                                                     {288, "icon"_4cc},
+                                                     {304, "user"_4cc},
+                                                     {320, "pict"_4cc},
+                                                     {1008, "popu"_4cc},
+                                                     {1616, "popu"_4cc},
+                                                     {1600, "cdef"_4cc},
+                                                     {1647, "cdef"_4cc},
+                                                     {32, 0},
+                                                     {-8, 0}};
+  for (const auto& [id, kind] : cases) {
+    const ControlHandle control = sheet.add(id, place);
+    ASSERT_EQ(control ? (*control)->kindSubtype : 0, kind) << id;
+    if (!control) continue;
+    const HWND native = nativeWindowOfControl(control);
+    EXPECT_EQ(ControlFindByNativeWindow(native), control);
+    ControlDispose(control);
+    EXPECT_EQ(GetWindow(sheet.native(), GW_CHILD), nullptr) << id;
+  }
+  EXPECT_EQ(sheet.add(ids::checkBox, {0, 10, 10, 9}), nullptr);
+  EXPECT_EQ(sheet->firstControl, nullptr);
+}
+
+TEST_F(Controls, KeepTheirFieldsAndOrder) {
+  const ControlHandle first = sheet.add(ids::scrollBar, place, "Bar", 500, 0, 100);
+  const ControlHandle button = sheet.add(ids::pushButton, {40, 30, 60, 150});
+  const ControlHandle field = sheet.add(ids::editText, {100, 30, 116, 150});
+  EXPECT_EQ((*button)->rectangle, (Rectangle{38, 30, 63, 150}));
+  EXPECT_EQ((*field)->rectangle, (Rectangle{98, 30, 118, 150}));
+  EXPECT_EQ(ControlGetValue(first), 500);
+  ControlSetValue(first, 500);
+  ControlSetMaximum(first, 50);
+  EXPECT_EQ(ControlGetValue(first), 100);
+  ControlMoveTo(first, 0, 0);
+  EXPECT_EQ((*first)->rectangle, place);
+
+  ControlHandle found = nullptr;
+  ControlHide(first);
+  EXPECT_EQ(ControlFindAtPoint({50, 50}, sheet, &found), buttonPart);
+  EXPECT_EQ(found, first);
+  ControlDispose(first);
+  ControlFindAtPoint({50, 50}, sheet, &found);
+  EXPECT_EQ(found, button);
+  EXPECT_EQ(ControlFindAtPoint({50, 150}, sheet, &found), 0);
+
+  const InstanceReference component = ControlGetComponent(button);
+  EXPECT_EQ(kCtrlSetClickFilter(component, nullptr), badSelectorResult);
+  EXPECT_EQ(kCtrlSetWindow(component, nullptr), badSelectorResult);
+  EXPECT_EQ(CanDoRequest(component, kCtrlSetWindow.selector), 1);
+  EXPECT_EQ(kCtrlTest(component, button, {}), buttonPart);
+}
+
+TEST_F(Controls, ShowHideAndMoveWithTheirPixels) {
+  const CompiledResources resources(
+      "data 'PICT' 1 { shorts 0 5 5 25 45  0x1101 bytes 1 shorts 10 5 5 25 45 "
+      "bytes 0x31 shorts 5 5 25 45 bytes 255 }");
+  for (const int id : {ids::pushButton, ids::checkBox, ids::radioButton, ids::groupBox,
+                       ids::scrollBar, ids::littleArrows, ids::staticText, ids::editText, ids::icon,
+                       ids::picture, ids::levelSlider}) {
+    const ControlHandle control = sheet.add(id, place, "Title", 1, 0, 1);
+    const std::vector<std::uint32_t> before = sheet.pixels(surroundings);
+    EXPECT_FALSE(sheet.isBlank(surroundings)) << id;
+    if (id == ids::checkBox) EXPECT_TRUE(sheet.isBlank({40, 100, 70, 150}));
+    ControlMoveTo(control, 230, 140);
+    EXPECT_TRUE(sheet.isBlank(surroundings)) << id;
+    EXPECT_TRUE(sheet.pixels({120, 210, 190, 370}) == before) << id;
+    ControlHide(control);
+    EXPECT_TRUE(sheet.isBlank({120, 210, 190, 370})) << id;
+    ControlDispose(control);
+    InvalidateRect(sheet.native(), nullptr, true);  // the next one is made before the erasing
+  }
+}
+
+TEST_F(Controls, BoxesAndBarsOnlyTellTheirWindow) {
+  const ControlHandle box = sheet.add(ids::checkBox, place, "Loop");
+  const ControlHandle bar = sheet.add(ids::scrollBar, {100, 30, 116, 230}, "", 5, 0, 10);
+  user.click(sheet.at(36, 55)).click(sheet.at(225, 108));
+  user.finish();
+  ASSERT_EQ(sheet.heard.size(), 3u);
+  EXPECT_EQ(sheet.heard[0].lParam, toWord(nativeWindowOfControl(box)));
+  EXPECT_EQ(sheet.heard[1].wParam, SB_LINEDOWN);
+  EXPECT_EQ(ControlGetValue(bar), 5);
+  EXPECT_EQ(SendMessageA(nativeWindowOfControl(box), BM_GETCHECK, 0, 0), 0);
+  ControlSetValue(box, 1);
+  EXPECT_EQ(SendMessageA(nativeWindowOfControl(box), BM_GETCHECK, 0, 0), 1);
+
+  ControlSetHilite(box, 254);
+  ControlSetHilite(bar, inactiveHilite);
+  user.click(sheet.at(36, 55)).click(sheet.at(225, 108));
+  user.finish();
+  EXPECT_EQ(sheet.heard.size(), 3u);
+}
+
+TEST_F(Controls, LittleArrowsStepWithAnAction) {
+  const ControlHandle arrows = sheet.add(ids::littleArrows, {40, 30, 64, 46}, "", -2, -5, 0);
+  ControlSetAction(arrows, [](ControlHandle control, std::int16_t part) {
+    EXPECT_EQ(part, littleArrowsPart);
+    calls.push_back(ControlGetValue(control));
+  });
+  ControlMoveTo(arrows, 130, 40);
+  const POINT up = sheet.at(138, 45), down = sheet.at(138, 60);
+  user.click(up).click(up).click(up).click(down);
+  user.finish();
+  EXPECT_EQ(calls, (std::vector{-1, 0, 0, -1}));
+}
+
+TEST_F(Controls, EditTextOffersItsInputToTheFilter) {
+  const ControlHandle field = sheet.add(ids::editText, {40, 30, 60, 200}, "old");
+  const InstanceReference component = ControlGetComponent(field);
+  kCtrlSetClickFilter(component, [](ControlHandle, ToolboxEvent* event) {
+    calls.push_back(event->what);
+    if (event->message == 'y') event->what = nullEvent;
+    return event->message != 'x';
+  });
+  user.click(sheet.at(150, 50)).type("exyr!").key(VK_BACK);
+  user.finish();
+  EXPECT_EQ(textOfControl(field), "older");
+  EXPECT_EQ(calls, (std::vector{1, 3, 3, 3, 3, 3}));
+  kCtrlSelectText(component, 1, 3);
+  user.type("v");
+  user.finish();
+  EXPECT_EQ(textOfControl(field), "over");
+  kCtrlSetText(component, CountedString("ne"));
+  user.type("w");
+  user.finish();
+  EXPECT_EQ(textOfControl(field), "new");
+}
+
+TEST_F(Controls, StaticTextKeepsToItsSideAndBottom) {
+  const ControlHandle right = sheet.add(ids::staticText, place, "Hi", 0, 0, 1);
+  EXPECT_TRUE(sheet.isBlank({40, 30, 70, 130}));
+  EXPECT_FALSE(sheet.isBlank({40, 130, 70, 150}));
+  kCtrlSetText(ControlGetComponent(right), CountedString(""));
+  EXPECT_TRUE(sheet.isBlank(place));
+  sheet.add(ids::staticText, {150, 30, 166, 80}, "Several words that wrap", 0, 0, 0);
+  EXPECT_FALSE(sheet.isBlank({120, 30, 150, 80}));
+  EXPECT_TRUE(sheet.isBlank({166, 30, 200, 80}));
+}
+
+TEST_F(Controls, UserItemsDrawAndMayBeDisposedOfByTheirFilter) {
+  const ControlHandle item = sheet.add(ids::userItem, place);
+  dispatchMessages();
+  kCtrlSetUserProc(ControlGetComponent(item), 7, [](ToolboxWindow*, std::int16_t number) {
+    calls.push_back(number);
+    PaintRectangle(&place);
+  });
+  ControlUpdateInRegion(sheet, sheet->visibleRegion);
+  EXPECT_EQ(calls, std::vector{7});
+  EXPECT_EQ(sheet.pixel(50, 50), 0u);
+  user.click(sheet.at(50, 50));
+  user.finish();
+  EXPECT_EQ(sheet.heard.size(), 1u);
+
+  kCtrlSetClickFilter(ControlGetComponent(item), [](ControlHandle control, ToolboxEvent*) {
+    ControlDispose(control);
+    return true;
+  });
+  user.click(sheet.at(50, 50));
+  user.finish();
+  EXPECT_EQ(sheet.heard.size(), 1u);
+  EXPECT_TRUE(sheet.isBlank(place));
+}
+
+TEST_F(Controls, AClientsDefinitionGetsItsMessages) {
+  ControlRegisterDefinition(200, nullptr);
+  EXPECT_EQ(sheet.add(3200, place), nullptr);
+  ControlRegisterDefinition(
+      200, [](std::int16_t variation, ControlHandle, std::int16_t message, Word parameter) {
+        constexpr Rectangle leftHalf{40, 30, 70, 90};
+        EXPECT_EQ(variation, 5);
+        calls.push_back(message);
+        if (message == controlMessage::bodyRegion)
+          SetRegionToRect(fromWord<ScanRegion**>(parameter), &leftHalf);
+        return 0;
+      });
+  const ControlHandle control = sheet.add(3205, place);
+  ControlRegisterDefinition(200, nullptr);
+  EXPECT_EQ(sheet.add(3205, place), nullptr);
+  user.click(sheet.at(50, 50)).click(sheet.at(120, 50));
+  user.finish();
+  ControlSetValue(control, 1);
+  ControlHide(control);
+  ControlSetValue(control, 0);
+  ControlDispose(control);
+  EXPECT_EQ(calls, (std::vector{3, 0, 10, 11, 7, 10, 11, 0, 4}));
+  EXPECT_EQ(sheet.heard.size(), 2u);
+}
+
+// ---- Pop-up menus
+
+class PopUps : public Controls {
+ protected:
+  ControlHandle addList() const {
+    return sheet.add(ids::popUpMenu, {40, 30, 60, 230}, "Size:", 0, 9, 50);
+  }
+  /// Of the list that has dropped down.
+  POINT item(int number) const { return sheet.at(120, 54 + 16 * number); }
+  const POINT field = sheet.at(120, 50);
+
+  const CompiledResources resources{R"(
+    menu 9 "Size" {
+      item "Small" item "Medium" bold separator item "Huge" disabled item "Large" item "None" disabled
+    })"};
+};
+
+TEST_F(PopUps, PickOnlyWhatCanBePicked) {
+  const ControlHandle popUp = addList();
+  EXPECT_EQ(ControlGetMaximum(popUp), 6);
+  for (const auto& [picked, value] : {std::pair{2, 2}, {3, 2}, {4, 2}, {5, 5}}) {
+    user.click(field).click(item(picked));
+    user.finish();
+    EXPECT_EQ(ControlGetValue(popUp), value);
+    EXPECT_EQ(SendMessageA(nativeWindowOfControl(popUp), CB_GETCURSEL, 0, 0), value - 1);
+  }
+  EXPECT_EQ(sheet.heard.back().lParam, toWord(nativeWindowOfControl(popUp)));
+  for (const auto& [key, value] : {std::pair{VK_DOWN, 5}, {VK_UP, 2}, {VK_END, 2}, {VK_DOWN, 5}}) {
+    user.key(key);
+    user.finish();
+    EXPECT_EQ(ControlGetValue(popUp), value) << key;
+    EXPECT_EQ(SendMessageA(nativeWindowOfControl(popUp), CB_GETCURSEL, 0, 0), value - 1);
+  }
+}
+
+TEST_F(PopUps, FollowTheirMenuAndLeaveTheClientsAlone) {
+  const MenuHandle clients = MenuCreate(9, CountedString("Mine"));
+  MenuInsertIntoBar(clients, asSubMenu);
+  const ControlHandle popUp = addList();
+  const std::vector<std::uint32_t> small = sheet.pixels({39, 30, 61, 230});
+  MenuAppendItems(*static_cast<MenuHandle*>(*(*popUp)->data), CountedString("More"));
+  user.click(field).click(item(7));
+  user.finish();
+  EXPECT_EQ(ControlGetValue(popUp), 7);
+  char text[8];
+  EXPECT_EQ(SendMessageA(nativeWindowOfControl(popUp), CB_GETLBTEXT, 6, toWord(&text)), 5);
+  EXPECT_STREQ(text, "More");
+  SetFocus(sheet.native());
+  EXPECT_FALSE(sheet.pixels({39, 30, 61, 230}) == small);
+  ControlSetValue(popUp, 1);
+  EXPECT_TRUE(sheet.pixels({39, 30, 61, 230}) == small);
+  ControlHide(popUp);
+  EXPECT_TRUE(sheet.isBlank({30, 20, 70, 240}));
+  ControlDispose(popUp);
+  EXPECT_EQ(MenuFindById(9), clients);
+  MenuRemoveFromBar(9);
+  MenuDispose(clients);
+}
+
+TEST_F(PopUps, ANarrowOneIsAButtonWithAMenu) {
+  const ControlHandle popUp = sheet.add(ids::popUpMenu, {40, 30, 60, 50}, "", 0, 9, 0);
+  EXPECT_EQ(sheet.pixel(40, 50), 0u);  // the triangle
+  user.click(sheet.at(40, 50)).click(sheet.at(80, 73));
+  user.finish();
+  EXPECT_EQ(ControlGetValue(popUp), 2);
+  ASSERT_EQ(sheet.heard.size(), 1u);
+  EXPECT_EQ(sheet.heard[0].lParam, toWord(nativeWindowOfControl(popUp)));
+}

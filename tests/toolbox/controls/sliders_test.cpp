@@ -1,0 +1,211 @@
+#include <gtest/gtest.h>
+#include <lumenfold/memory.h>
+#include <lumenfold/sliders.h>
+
+#include "support/compiled_resources.h"
+#include "support/control_sheet.h"
+#include "toolbox/controls/sliders/number_text.h"
+
+using namespace lumenfold;
+using namespace lumenfold::platform;
+
+namespace {
+
+std::int32_t ask(ControlHandle slider, std::int16_t message, Word parameter) {
+  return (*slider)->definition(0, slider, message, parameter);
+}
+
+Rectangle thumbOf(ControlHandle slider) {
+  ScanRegion** const region = NewEmptyRegion();
+  ask(slider, controlMessage::region, toWord(region) | thumbRegionFlag);
+  const Rectangle box = (*region)->box;
+  DisposeRegionHandle(region);
+  return box;
+}
+
+/// The thumb is 24 by 16 pixels, and its left edge goes from 24 to 224.
+class PictureSlider : public testing::Test {
+ protected:
+  static constexpr Rectangle place{40, 20, 90, 252};
+  ControlHandle add(int variation, std::int16_t maximum = 1000) const {
+    return sheet.add(controlDefinition::slider + variation, place, "", 0, 0, maximum);
+  }
+  /// By the thumb's middle, until its left edge has gone so far along the track.
+  void drag(ControlHandle slider, int way) {
+    const Rectangle thumb = thumbOf(slider);
+    user.press(sheet.at(thumb.left + 12, thumb.top + 8));
+    user.moveTo(sheet.at(24 + way + 12, thumb.top + 8)).release();
+    user.finish();
+  }
+
+  const CompiledResources resources{R"(
+    data 'PICT' -19071 { shorts 0 0 0 16 24 0x1101 bytes 1 shorts 10 0 0 16 24
+      bytes 0x30 shorts 0 0 16 24 bytes 255 }
+    data 'PICT' -19070 { shorts 0 0 0 16 24 0x1101 bytes 1 shorts 10 0 0 16 24
+      bytes 0x31 shorts 0 0 16 24 bytes 255 }
+    data 'PICT' -19069 { shorts 0 0 0 8 8 0x1101 bytes 1 shorts 10 0 0 8 8
+      bytes 0x31 shorts 0 0 8 8 bytes 255 }
+    data 'PICT' -19068 { shorts 0 0 0 8 8 0x1101 bytes 1 shorts 10 0 0 8 8
+      bytes 0x31 shorts 0 0 8 8 bytes 255 }
+    data 'ppat' -19071 {
+      shorts 1 longs 28 78 0 shorts -1 longs 0 0 0
+      longs 0 shorts 0x8001 0 0 8 8 0 0 longs 0 0x480000 0x480000 shorts 0 1 1 1 longs 0 86 0
+      longs 0 0
+      longs 0 shorts 0 1  0 0xFFFF 0 0  1 0 0 0
+    }
+    strings -19069 { "Sans" "9" "Least" "Low" "Medium" "High" "Most" })"};
+  ControlSheet sheet;
+  DesktopUser user;
+};
+
+/// The thumb's middle goes from 30 to 330.
+class LevelSlider : public testing::Test {
+ protected:
+  static constexpr Rectangle place{40, 20, 85, 341};
+  ControlHandle add(std::int16_t minimum, std::int16_t maximum) {
+    return slider = sheet.add(controlDefinition::levelSlider, place, "", minimum, minimum, maximum);
+  }
+  LevelSliderState& state() const { return **levelSliderStateOf(slider); }
+  POINT at(int h, int down = 6) const { return sheet.at(h, state().body.top + down); }
+  POINT thumb() const { return at(thumbOf(slider).left + 7); }
+
+  ControlSheet sheet;
+  DesktopUser user;
+  ControlHandle slider = nullptr;
+};
+
+}  // namespace
+
+TEST_F(PictureSlider, IsDrawnFromTheClientsResources) {
+  const ControlHandle slider = add(0);
+  ControlSetValue(slider, 500);
+  const Rectangle thumb = thumbOf(slider);
+  EXPECT_EQ(thumb, (Rectangle{53, 124, 69, 148}));
+  EXPECT_EQ(sheet.pixel(26, 60), 0u);
+  EXPECT_EQ(sheet.pixel(80, 60), 0xFF0000u);
+  EXPECT_EQ(sheet.pixel(126, 60), 0xFFFFFFu);
+  EXPECT_EQ(sheet.pixel(86, 70), 0u);  // a tick
+  EXPECT_FALSE(sheet.isBlank({72, 70, 90, 100}));
+  const std::vector<std::uint32_t> active = sheet.pixels(place);
+  ControlMoveTo(slider, 120, 140);
+  EXPECT_TRUE(sheet.pixels({140, 120, 190, 352}) == active);
+
+  EXPECT_EQ(ask(slider, controlMessage::hitTest, 160 << 16 | 200), sliderPart);
+  ControlSetHilite(slider, inactiveHilite);
+  EXPECT_EQ(ask(slider, controlMessage::hitTest, 160 << 16 | 200), 0);
+  EXPECT_FALSE(sheet.pixels({140, 120, 190, 352}) == active);
+  ControlSetHilite(slider, activeHilite);
+  EXPECT_TRUE(sheet.pixels({140, 120, 190, 352}) == active);
+}
+
+TEST_F(PictureSlider, FollowsTheMouseSnapsAndFallsBack) {
+  const ControlHandle free = add(sliderWithoutSnapping);
+  for (const auto& [way, value] : {std::pair{55, 275}, {3, 15}, {220, 995}, {-10, 0}}) {
+    drag(free, way);
+    EXPECT_EQ(ControlGetValue(free), value);
+  }
+  user.press(sheet.at(150, 60)).then([&] { EXPECT_EQ(ControlGetValue(free), 570); });
+  user.moveTo(sheet.at(150, 120)).release();
+  user.finish();
+  EXPECT_EQ(ControlGetValue(free), 0);
+  ControlDispose(free);
+
+  const ControlHandle snapping = add(0);
+  for (const auto& [way, value] : {std::pair{55, 250}, {75, 375}, {195, 1000}}) {
+    drag(snapping, way);
+    EXPECT_EQ(ControlGetValue(snapping), value);
+  }
+  ControlSetAction(snapping, [](ControlHandle control, std::int16_t) { ControlDispose(control); });
+  drag(snapping, 20);
+  EXPECT_EQ(sheet->firstControl, nullptr);
+
+  const ControlHandle empty = add(0, 0);
+  drag(empty, 100);
+  EXPECT_EQ(thumbOf(empty).left, 24);
+}
+
+TEST(PictureSliderWithoutPictures, IsNotThere) {
+  const ControlSheet sheet;
+  const ControlHandle slider = sheet.add(controlDefinition::slider, {40, 20, 90, 252});
+  EXPECT_TRUE(sheet.isBlank({40, 20, 90, 252}));
+  EXPECT_EQ(ask(slider, controlMessage::hitTest, 62 << 16 | 30), 0);
+}
+
+TEST_F(LevelSlider, IsDraggedWithABalloonThatLeavesNoTrace) {
+  add(-50, 100);
+  EXPECT_EQ(ControlGetReference(slider), toWord((*slider)->data));
+  std::vector<std::uint32_t> dragged;
+  user.press(thumb()).moveTo(at(101)).then([&] { dragged = sheet.pixelsNow(place); });
+  user.release();
+  user.finish();
+  EXPECT_EQ(ControlGetValue(slider), -50 + (150 + 71 * 150) / 300);
+  const std::vector<std::uint32_t> left = sheet.pixels(place);
+  EXPECT_FALSE(left == dragged);
+  InvalidateRect(sheet.native(), nullptr, true);
+  EXPECT_TRUE(left == sheet.pixels(place));
+
+  user.press(thumb()).moveTo(at(200)).moveTo(at(200, 90)).release();
+  user.finish();
+  EXPECT_EQ(ControlGetValue(slider), -14);
+  user.hold(VK_MENU).press(thumb()).moveTo(at(thumbOf(slider).left + 27)).release();
+  user.letGo(VK_MENU);
+  user.finish();
+  EXPECT_EQ(ControlGetValue(slider), 6);
+}
+
+TEST_F(LevelSlider, SnapsOnItsTrackAndStepsBesideIt) {
+  add(0, 100);
+  user.click(at(240));
+  user.finish();
+  EXPECT_EQ(ControlGetValue(slider), 75);
+  user.click(at(100, 13));
+  user.finish();
+  EXPECT_EQ(ControlGetValue(slider), 74);
+  user.press(at(150, 13)).wait(3000).release();
+  user.finish();
+  EXPECT_EQ(ControlGetValue(slider), 40);  // under the mouse
+  ControlSetHilite(slider, inactiveHilite);
+  EXPECT_EQ(ask(slider, controlMessage::hitTest, 46 << 16 | 100), 0);
+}
+
+TEST_F(LevelSlider, HasLongValuesWhenItIsMadeWithNone) {
+  add(0, 0);
+  user.drag(thumb(), at(200));
+  user.finish();
+  EXPECT_EQ(ControlGetValue(slider), 0);
+  state().maximum = 110 * fixedOne;
+  state().defaultValue = 7;
+  state().showsFixedPoint = state().controlKeySetsDefault = true;
+  user.press(thumb()).moveTo(at(329)).release();
+  user.finish();
+  EXPECT_EQ(state().value, (150 + 299LL * 110 * fixedOne) / 300);
+  EXPECT_EQ(ControlGetValue(slider), 1);
+  user.hold(VK_CONTROL).click(at(100)).letGo(VK_CONTROL);
+  user.finish();
+  EXPECT_EQ(state().value, 7);
+}
+
+TEST_F(LevelSlider, ThinsOutLabelsThatDontFit) {
+  add(0, 100);
+  const std::string name(30, 'W');
+  const std::string table = std::string("\2\0\x32\0\0\0\x1E", 7) + name;  // the second is missing
+  Handle texts = nullptr;
+  NewHandleFromBytes(table.data(), &texts, table.size());
+  state().valueTexts = texts;
+  ControlDraw(slider);
+  EXPECT_EQ(state().ticksShown, 4);  // without 50
+  EXPECT_EQ(GetHandleLength(texts), std::ssize(table));
+  ControlDispose(slider);
+  DestroyHandle(texts);
+}
+
+TEST(NumberText, IsRoundedAndHasNoZerosAtItsEnd) {
+  const std::tuple<double, std::int16_t, std::string_view> cases[] = {
+      {0.25, 2, "0.25"}, {100, 3, "100"},   {1.996, 2, "2"},
+      {-0.001, 1, "0"},  {-12.7, 0, "-13"}, {1.0 / 3, -1, "0.333333333333"}};
+  for (const auto& [value, decimals, expected] : cases) {
+    CountedString text;
+    AtomDialogFormatNumber(value, decimals, text);
+    EXPECT_EQ(text.view(), expected);
+  }
+}

@@ -1,0 +1,218 @@
+#include <gtest/gtest.h>
+#include <lumenfold/lists.h>
+#include <lumenfold/memory.h>
+
+#include <random>
+
+#include "support/control_sheet.h"
+
+using namespace lumenfold;
+using namespace lumenfold::platform;
+
+namespace {
+
+class Lists : public testing::Test {
+ protected:
+  ~Lists() override { ListDispose(list); }
+
+  /// Shows five rows and a bit, 180 pixels wide.
+  void make(const Rectangle& bounds, bool draws = true, std::int16_t definition = textCells,
+            PointVH cellSize = {}) {
+    ListDispose(list);
+    list = ListCreate(&view, &bounds, cellSize, definition, sheet, draws, false, false, true);
+    notices.clear();
+    wantsOne = false;
+    ListSetNotifyProc(
+        [](ListHandle, FourCharacterCode notice, void* parameter) {
+          if (notice != listNotice::beforeClick) return notices.push_back(notice);
+          if (wantsOne) *static_cast<std::int32_t*>(parameter) = 0;
+        },
+        list);
+  }
+  void makeFilled(std::int16_t rows, std::int16_t columns) {
+    make({0, 0, rows, columns});
+    ListCell cell{};
+    do set(cell, "Cell " + std::to_string(cell.v) + "." + std::to_string(cell.h));
+    while (ListNextCell(true, true, &cell, list));
+  }
+
+  void set(ListCell cell, const std::string& data) const {
+    ListSetCellData(data.data(), static_cast<std::int16_t>(data.size()), cell, list);
+  }
+  std::string get(ListCell cell) const {
+    char data[100];
+    std::int16_t length = sizeof data;
+    ListGetCellData(data, &length, cell, list);
+    return {data, data + length};
+  }
+  /// In tens for the row, and ones for the column.
+  std::vector<int> selection() const {
+    std::vector<int> found;
+    for (ListCell cell{}; ListGetSelectedCell(1, &cell, list);) {
+      found.push_back(10 * cell.v + cell.h);
+      if (!ListNextCell(true, true, &cell, list)) break;
+    }
+    return found;
+  }
+  LRESULT askBox(std::uint32_t message, WPARAM row = 0) const {
+    return SendMessageA(GetWindow(GetWindow(sheet.native(), GW_CHILD), GW_CHILD), message, row, 0);
+  }
+  POINT line(int number, int h = 60) const { return sheet.at(h, 32 + 18 * number); }
+
+  static constexpr Rectangle view{20, 20, 122, 200};
+  static inline std::vector<FourCharacterCode> notices;
+  static inline bool wantsOne;
+  ControlSheet sheet;
+  DesktopUser user;
+  ListHandle list = nullptr;
+};
+
+}  // namespace
+
+TEST_F(Lists, StayEqualToAVectorOfRows) {
+  struct Cell {
+    std::string data;
+    bool selected = false;
+  };
+  for (const Rectangle bounds : {Rectangle{0, 0, 2, 1}, {0, 0, 0, 3}, {2, 1, 4, 3}}) {
+    make(bounds, false);
+    const int columns = bounds.right - bounds.left;
+    std::vector rows(bounds.bottom - bounds.top, std::vector<Cell>(columns));
+    std::mt19937 random(7);
+    for (int step = 0; step < 300; ++step) {
+      const int size = static_cast<int>(rows.size()), row = random() % (size + 2);
+      const int column = random() % columns, count = random() % 3 + 1, deed = random() % 100;
+      const ListCell cell{std::int16_t(bounds.top + row), std::int16_t(bounds.left + column)};
+      Cell outside;
+      Cell& model = row < size ? rows[row][column] : outside;
+      const std::string data(random() % 6, static_cast<char>('a' + step % 26));
+      if (deed < 18) {
+        const int at = bounds.left == 0 ? std::min(row, size) : size;
+        ASSERT_EQ(ListAddRows(count, cell.v, list), bounds.top + at);
+        rows.insert(rows.begin() + at, count, std::vector<Cell>(columns));
+      } else if (deed < 32) {
+        ListDeleteRows(count, cell.v, list);
+        rows.erase(rows.begin() + std::min(row, size), rows.begin() + std::min(row + count, size));
+      } else if (deed < 33) {
+        ListDeleteRows(0, cell.v, list);
+        rows.clear();
+      } else if (deed < 65) {
+        set(cell, model.data = data);
+      } else if (deed < 75) {
+        ListAddToCell(data.data(), data.size(), cell, list);
+        model.data += data;
+      } else {
+        ListSelectCell(model.selected = count > 1, cell, list);
+      }
+      ASSERT_EQ(askBox(LB_GETCOUNT), bounds.top + std::ssize(rows));
+      ListCell at{bounds.top, bounds.left};
+      for (const std::vector<Cell>& cells : rows)
+        for (const Cell& each : cells) {
+          ASSERT_EQ(get(at), each.data) << step;
+          ASSERT_EQ(ListGetSelectedCell(0, &at, list), each.selected) << step;
+          if (columns == 1) ASSERT_EQ(askBox(LB_GETSEL, at.v), each.selected);
+          ASSERT_EQ(ListNextCell(true, true, &at, list), &each != &rows.back().back());
+        }
+    }
+  }
+}
+
+TEST_F(Lists, RefuseWhatTheirRecordCantHold) {
+  for (const Rectangle bounds : {Rectangle{-1, 0, 3, 1}, {0, -1, 3, 1}, {0, 0, 200, 200}}) {
+    make(bounds);
+    EXPECT_EQ(list, nullptr);
+  }
+  make({0, 0, 1, 200});
+  EXPECT_EQ((*list)->cellSize, (PointVH{18, 1}));
+  EXPECT_EQ(ListAddRows(200, 0, list), -1);
+  user.click(line(0));
+  user.finish();
+  set({0, 0}, std::string(32760, 'x'));
+  set({0, 1}, "seven..");
+  set({0, 1}, "eight...");
+  EXPECT_EQ(get({0, 1}), "seven..");
+  EXPECT_TRUE(selection().empty());
+  std::int16_t offset = 0, length = 0;
+  ListFindCell(&offset, &length, {1, 0}, list);
+  EXPECT_EQ(length, -1);
+}
+
+TEST_F(Lists, AreSelectedByMouseAndKeys) {
+  makeFilled(30, 1);
+  user.click(line(1)).hold(VK_SHIFT).click(line(3)).letGo(VK_SHIFT);
+  user.hold(VK_CONTROL).click(line(2)).letGo(VK_CONTROL);
+  user.finish();
+  EXPECT_EQ(selection(), (std::vector{10, 30}));
+  EXPECT_EQ(ListLastClick(list), (ListCell{3, 0}));
+  EXPECT_EQ(sheet.pixel(150, 50), sheet.shown(COLOR_HIGHLIGHT));
+  EXPECT_EQ(sheet.pixel(150, 68), 0xFFFFFFu);
+  user.key(VK_END).key(VK_UP, {VK_SHIFT});
+  user.finish();
+  EXPECT_EQ(selection(), (std::vector{280, 290}));
+  EXPECT_EQ(notices, std::vector(5, listNotice::selectionChanged));
+
+  user.click(sheet.at(205, 30)).doubleClick(line(0));
+  user.finish();  // the bar's upper arrow
+  EXPECT_EQ(selection(), std::vector{240});
+  EXPECT_EQ(notices.back(), listNotice::doubleClick);
+  wantsOne = true;
+  user.hold(VK_SHIFT).click(line(3)).letGo(VK_SHIFT);
+  user.finish();
+  EXPECT_EQ(selection(), std::vector{270});
+
+  user.key(VK_HOME);
+  user.finish();
+  ListSelectCell(false, {0, 0}, list);
+  ListSelectCell(true, {12, 0}, list);
+  ListScrollToSelection(list);
+  Rectangle area{};
+  ListCellRect(&area, {12, 0}, list);
+  EXPECT_EQ(area, (Rectangle{20, 20, 38, 200}));
+  EXPECT_EQ(sheet.pixel(150, 30), sheet.shown(COLOR_HIGHLIGHT));
+}
+
+TEST_F(Lists, WithColumnsSelectSingleCells) {
+  makeFilled(30, 3);
+  ListClearCell({2, 1}, list);
+  user.click(line(0, 170)).click(line(3, 110)).click(line(2, 110));
+  user.finish();
+  EXPECT_EQ(selection(), std::vector{31});
+  EXPECT_EQ(notices.size(), 2u);
+  EXPECT_EQ(sheet.pixel(138, 86), sheet.shown(COLOR_HIGHLIGHT));
+  EXPECT_EQ(sheet.pixel(78, 86), 0xFFFFFFu);
+  user.click(sheet.at(205, 112)).doubleClick(line(4, 40));
+  user.finish();
+  EXPECT_EQ(selection(), std::vector{50});
+  EXPECT_EQ(notices.back(), listNotice::doubleClick);
+  SetFocus(GetWindow(GetWindow(sheet.native(), GW_CHILD), GW_CHILD));
+  user.key(VK_END);
+  user.finish();
+  EXPECT_EQ(selection(), std::vector{290});
+}
+
+TEST_F(Lists, DrawPicturesOrWhatTheClientWants) {
+  const Handle image = AllocateClearedHandle(128);
+  std::memset(*image, 0xFF, 64);
+  std::string data(pictureCellLabel, 0);
+  std::memcpy(data.data(), &image, sizeof image);
+  make({0, 0, 2, 1}, true, pictureCells, {60, 0});
+  for (const std::int16_t row : {0, 1}) set({row, 0}, data + "\5Label");
+  ListSelectCell(true, {1, 0}, list);
+  EXPECT_EQ(sheet.pixel(110, 40), 0u);
+  EXPECT_EQ(sheet.pixel(110, 56), 0xFFFFFFu);
+  EXPECT_EQ(sheet.pixel(110, 116), sheet.shown(COLOR_HIGHLIGHT));
+  EXPECT_TRUE(sheet.isBlank({122, 20, 150, 200}));
+
+  ListSetDefinition(
+      [](std::int16_t message, bool, const Rectangle*, ListCell, std::int16_t, std::int16_t,
+         ListHandle drawn) {
+        if (message == listMessage::drawCell) PaintRectangle(&(*drawn)->window->portRect);
+        return 0;
+      },
+      list);
+  set({0, 0}, "x");
+  EXPECT_EQ(sheet.pixel(40, 40), 0u);
+  EXPECT_NE(sheet.pixel(40, 100), 0u);
+  ListDispose(std::exchange(list, nullptr));
+  DestroyHandle(image);
+}
