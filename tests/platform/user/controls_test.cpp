@@ -13,7 +13,8 @@ Notes notes;  // notifications, and scroll codes with their position times 100
 
 LRESULT parentProcedure(HWND window, std::uint32_t message, WPARAM wParam, LPARAM lParam) {
   if (message == WM_COMMAND) notes.push_back(HIWORD(wParam));
-  if (message == WM_HSCROLL || message == WM_VSCROLL) notes.push_back(LOWORD(wParam) + 100 * HIWORD(wParam));
+  if (message == WM_HSCROLL || message == WM_VSCROLL)
+    notes.push_back(LOWORD(wParam) + 100 * HIWORD(wParam));
   return DefWindowProcA(window, message, wParam, lParam);
 }
 
@@ -21,22 +22,28 @@ LRESULT parentProcedure(HWND window, std::uint32_t message, WPARAM wParam, LPARA
 class Controls : public testing::Test {
  protected:
   Controls() {
-    const WNDCLASSA description{.lpfnWndProc = parentProcedure, .hbrBackground = systemColorBrush(COLOR_BTNFACE),
+    const WNDCLASSA description{.lpfnWndProc = parentProcedure,
+                                .hbrBackground = systemColorBrush(COLOR_BTNFACE),
                                 .lpszClassName = "Parent"};
     RegisterClassA(&description);
-    parent = CreateWindowExA(0, "Parent", "", WS_POPUP | WS_VISIBLE, 0, 0, 400, 300, nullptr, nullptr, nullptr, nullptr);
+    parent = CreateWindowExA(0, "Parent", "", WS_POPUP | WS_VISIBLE, 0, 0, 400, 300, nullptr,
+                             nullptr, nullptr, nullptr);
   }
   ~Controls() override { DestroyWindow(parent); }
 
   HWND add(const char* kind, const char* title, std::uint32_t style, RECT place) const {
     return CreateWindowExA(0, kind, title, WS_CHILD | WS_VISIBLE | style, place.left, place.top,
-                           place.right - place.left, place.bottom - place.top, parent, nullptr, nullptr, nullptr);
+                           place.right - place.left, place.bottom - place.top, parent, nullptr,
+                           nullptr, nullptr);
   }
   static void fill(HWND control, std::uint32_t message, int rows) {
     for (int row = 0; row < rows; ++row)
-      SendMessageA(control, message, 0, reinterpret_cast<LPARAM>(("Row " + std::to_string(row)).c_str()));
+      SendMessageA(control, message, 0,
+                   reinterpret_cast<LPARAM>(("Row " + std::to_string(row)).c_str()));
   }
-  static LRESULT ask(HWND control, std::uint32_t message) { return SendMessageA(control, message, 0, 0); }
+  static LRESULT ask(HWND control, std::uint32_t message) {
+    return SendMessageA(control, message, 0, 0);
+  }
   static std::string textOf(HWND control) {
     char text[200];
     return {text, static_cast<std::size_t>(GetWindowTextA(control, text, sizeof text))};
@@ -67,7 +74,12 @@ TEST_F(Controls, ButtonsAreClickedWhereTheMouseGoesUpOnThem) {
 
 TEST_F(Controls, TextIsTypedSelectedAndScrolled) {
   const HWND line = add("EDIT", "two", ES_AUTOHSCROLL, {0, 0, 60, 20});
-  user.click({55, 10}).type(" three four five").key(VK_HOME).type("one ").key(VK_RIGHT, {VK_SHIFT}).type("T");
+  user.click({55, 10})
+      .type(" three four five")
+      .key(VK_HOME)
+      .type("one ")
+      .key(VK_RIGHT, {VK_SHIFT})
+      .type("T");
   user.key(VK_DELETE).key(VK_END).key(VK_BACK).key(VK_RETURN);
   const Notes told = work();
   EXPECT_EQ(textOf(line), "one To three four fiv");
@@ -88,14 +100,16 @@ TEST_F(Controls, ScrollBarsAndArrowsOnlyTell) {
   SetScrollRange(bar, SB_CTL, 0, 50, false);
   SetScrollPos(bar, SB_CTL, 25, true);
   user.click({5, 8}).click({30, 8}).click({120, 8}).click({120, 30}).drag({74, 8}, {300, 8});
-  EXPECT_EQ(work(), (Notes{SB_LINEUP, SB_ENDSCROLL, SB_PAGEUP, SB_ENDSCROLL, SB_PAGEDOWN, SB_ENDSCROLL,
-                           5000 + SB_THUMBTRACK, 5000 + SB_THUMBPOSITION, SB_ENDSCROLL}));
+  EXPECT_EQ(work(),
+            (Notes{SB_LINEUP, SB_ENDSCROLL, SB_PAGEUP, SB_ENDSCROLL, SB_PAGEDOWN, SB_ENDSCROLL,
+                   5000 + SB_THUMBTRACK, 5000 + SB_THUMBPOSITION, SB_ENDSCROLL}));
   EXPECT_EQ(SetScrollPos(bar, SB_CTL, 99, true), 25);
   EXPECT_EQ(GetScrollPos(bar, SB_CTL), 50);
   user.press({140, 8}).wait(1000).release();
   EXPECT_GT(work().size(), 10u) << "a held arrow repeats";
 
-  const HWND arrows = CreateUpDownControl(WS_CHILD | WS_VISIBLE, 0, 50, 16, 24, parent, 1, nullptr, nullptr, 3, 1, 2);
+  const HWND arrows = CreateUpDownControl(WS_CHILD | WS_VISIBLE, 0, 50, 16, 24, parent, 1, nullptr,
+                                          nullptr, 3, 1, 2);
   user.click({8, 68}).click({8, 68}).click({8, 54});
   EXPECT_EQ(work(), (Notes{304, 308, 304, 308, 204, 208}));
   EXPECT_EQ(ask(arrows, UDM_GETPOS), 2);
@@ -108,7 +122,8 @@ TEST_F(Controls, ListsSelectInThreeWaysAndScroll) {
       if (SendMessageA(list, LB_GETSEL, row, 0)) rows.push_back(row);
     return rows;
   };
-  const std::pair<std::uint32_t, Notes> cases[] = {{0, {0}}, {LBS_EXTENDEDSEL, {0, 2, 3, 4}}, {LBS_MULTIPLESEL, {0, 2, 4}}};
+  const std::pair<std::uint32_t, Notes> cases[] = {
+      {0, {0}}, {LBS_EXTENDEDSEL, {0, 2, 3, 4}}, {LBS_MULTIPLESEL, {0, 2, 4}}};
   for (const auto& [style, wanted] : cases) {
     const HWND list = add("LISTBOX", "", WS_VSCROLL | LBS_NOTIFY | style, {0, 0, 116, 120});
     fill(list, LB_ADDSTRING, 30);
@@ -132,8 +147,23 @@ TEST_F(Controls, ListsSelectInThreeWaysAndScroll) {
   }
 }
 
+TEST_F(Controls, AListWithColumnsScrollsSideways) {
+  const HWND list =
+      add("LISTBOX", "", LBS_MULTICOLUMN | LBS_OWNERDRAWFIXED | WS_HSCROLL, {0, 0, 200, 100});
+  SendMessageA(list, LB_SETCOLUMNWIDTH, 100, 0);
+  fill(list, LB_ADDSTRING, 40);
+  RECT first{};
+  SendMessageA(list, LB_GETITEMRECT, 0, reinterpret_cast<LPARAM>(&first));
+  const int inColumn = (100 - GetSystemMetrics(SM_CYHSCROLL)) / first.bottom;
+  user.click({195, 92}).click({150, first.bottom + 1}).key(VK_RIGHT);
+  work();
+  EXPECT_EQ(ask(list, LB_GETCURSEL), 3 * inColumn + 1);
+  EXPECT_EQ(ask(list, LB_GETTOPINDEX), 2 * inColumn);
+}
+
 TEST_F(Controls, AComboBoxDropsItsListOverOtherWindows) {
-  const HWND combo = add("COMBOBOX", "", CBS_DROPDOWNLIST | WS_BORDER | WS_VSCROLL, {10, 270, 110, 400});
+  const HWND combo =
+      add("COMBOBOX", "", CBS_DROPDOWNLIST | WS_BORDER | WS_VSCROLL, {10, 270, 110, 400});
   fill(combo, CB_ADDSTRING, 20);
   user.click({50, 280}).click({50, 293 + 2 * 16 + 8});
   EXPECT_EQ(work(), (Notes{CBN_DROPDOWN, CBN_SELENDOK, CBN_SELCHANGE, CBN_CLOSEUP}));
