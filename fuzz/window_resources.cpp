@@ -7,33 +7,14 @@
 
 #include <cstdlib>
 
+#include "added_resources.h"
 #include "support/native_windows.h"
-#include "support/temporary_folder.h"
 
 using namespace lumenfold;
 
 namespace {
 
-constexpr std::int16_t id = 128;
-
-/// In the open file, until the end of its scope.
-class AddedResource {
- public:
-  AddedResource(FourCharacterCode type, const void* bytes, std::size_t size) : type_(type) {
-    Handle handle = nullptr;
-    NewHandleFromBytes(bytes, &handle, static_cast<std::int32_t>(size));
-    AddResourceToCurrentFile(handle, type, id, CountedString());
-  }
-  ~AddedResource() {
-    const Handle handle = LoadResourceById(type_, id);
-    RemoveResourceFromFile(handle);
-    if (handle) DestroyHandle(handle);
-  }
-  AddedResource(const AddedResource&) = delete;
-
- private:
-  FourCharacterCode type_;
-};
+constexpr std::int16_t id = AddedResource::id;
 
 void showBar() {
   using namespace platform;
@@ -63,14 +44,7 @@ void useMenu(MenuHandle menu) {
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-  static const TemporaryFolder folder;
-  static const ResourceFileRef file = [] {
-    platform::desktop::setMode({160, 120});
-    LibraryInitialize(startWithoutSound);
-    CreateResourceFileByName(CountedString(folder.path("resources")));
-    return OpenResourceFileByName(CountedString(folder.path("resources")));
-  }();
-  if (file == -1) std::abort();
+  startWithResourceFile({160, 120});
   if (size == 0) return 0;
   constexpr FourCharacterCode types[] = {"MENU"_4cc, "MENA"_4cc, "MBAR"_4cc, "WIND"_4cc};
   const FourCharacterCode type = types[data[0] % std::size(types)];

@@ -141,6 +141,7 @@ class HandleTable {
   void* add(std::shared_ptr<Object> object);
   const std::shared_ptr<Object>& operator[](const void* handle) const;  // null when stale
   void remove(const void* handle);
+  std::size_t count() const { return slots_.size() - 1 - free_.size(); }
 
  private:
   struct Slot {

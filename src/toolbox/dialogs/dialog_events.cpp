@@ -6,6 +6,7 @@
 
 #include "drawing/geometry/rectangles.h"
 #include "frame/operations.h"
+#include "toolbox/controls/control_manager.h"
 #include "toolbox/dialogs/dialogs.h"
 #include "toolbox/dialogs/modal_states.h"
 #include "toolbox/events/events.h"
@@ -39,7 +40,8 @@ ToolboxEvent eventOfHit(const ToolboxDialog* dialog, std::int16_t item, std::int
 void drawItems(ToolboxDialog* dialog) { ControlDrawAll(dialog); }
 
 void drawItemsIn(const ToolboxWindow* window, const Rectangle area) {
-  for (const ControlHandle control : controlsInWindow(window)) {
+  for (const ControlHandle control : controlsOf(window)) {
+    if (!isControl(control)) continue;  // a user item's procedure has disposed of it
     const ToolboxControl& record = **control;
     if (record.visible && !(record.kindFlags & kCtrlFlagNativeDraw) &&
         !isEmpty(intersection(record.rectangle, area)))

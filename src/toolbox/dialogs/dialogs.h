@@ -62,8 +62,6 @@ std::int16_t DialogItemNumberOfControl(const ToolboxDialog* dialog, ControlHandl
 /// Null too while the control is not active.
 ControlHandle activeControlOfItem(const ToolboxDialog* dialog, int item);
 
-/// Of the window, items or not, in the order of their making.
-std::vector<ControlHandle> controlsInWindow(const ToolboxWindow* window);
 bool controlHasFocus(ControlHandle control);
 /// Counted from 0; -1 for none.
 std::int16_t focusedEditItem(const ToolboxDialog* dialog);

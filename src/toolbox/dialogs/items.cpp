@@ -228,14 +228,6 @@ std::int16_t DialogItemNumberOfControl(const ToolboxDialog* dialog, ControlHandl
   return control && found != items.end() ? static_cast<std::int16_t>(found - items.begin() + 1) : 0;
 }
 
-std::vector<ControlHandle> controlsInWindow(const ToolboxWindow* window) {
-  std::vector<ControlHandle> all;
-  for (auto each = reinterpret_cast<ControlHandle>(window->firstControl); each;
-       each = (*each)->next)
-    all.push_back(each);
-  return all;
-}
-
 bool controlHasFocus(ControlHandle control) {
   std::uint16_t focused = 0;
   if (control) kCtrlIsFocused((*control)->component, &focused);

@@ -4,6 +4,7 @@
 
 #include "drawing/geometry/rectangles.h"
 #include "frame/operations.h"
+#include "toolbox/controls/control_manager.h"
 #include "toolbox/dialogs/dialogs.h"
 #include "toolbox/dialogs/modal_states.h"
 #include "toolbox/events/events.h"
@@ -27,7 +28,7 @@ bool takesFocus(ControlHandle control, HWND dialog) {
 }
 
 void moveFocus(ToolboxDialog* dialog, bool backwards) {
-  std::vector<ControlHandle> controls = controlsInWindow(dialog);
+  std::vector<ControlHandle> controls = controlsOf(dialog);
   if (controls.empty()) return;
   const auto withFocus = std::ranges::find_if(controls, controlHasFocus);
   const ControlHandle focused = withFocus == controls.end() ? controls.front() : *withFocus;

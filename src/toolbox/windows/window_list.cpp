@@ -104,8 +104,7 @@ std::int32_t windowBorderWidth() { return platform::GetSystemMetrics(platform::S
 platform::COLORREF classBackground(HWND window) {
   constexpr std::intptr_t lastSystemBrush = 26;
   const std::intptr_t brush = platform::GetClassLongA(window, platform::GCL_HBRBACKGROUND);
-  if (brush == 0 || classNameOf(window) == dialogWindowClass)
-    return platform::GetSysColor(platform::COLOR_BTNFACE);
+  if (brush == 0 || isDialogWindow(window)) return platform::GetSysColor(platform::COLOR_BTNFACE);
   platform::LOGBRUSH real{};
   if (brush > lastSystemBrush &&
       platform::GetObjectA(reinterpret_cast<void*>(brush), sizeof real, &real))

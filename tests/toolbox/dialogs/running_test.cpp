@@ -1,0 +1,300 @@
+// Dialogs and alerts in the hands of a user.
+
+#include <lumenfold/application_frame.h>
+#include <lumenfold/dialogs.h>
+
+#include "support/belongings.h"
+#include "support/compiled_resources.h"
+#include "support/dialog_user.h"
+#include "support/test_windows.h"
+
+namespace lumenfold {
+namespace {
+
+using platform::IsWindowEnabled, platform::VK_ESCAPE, platform::VK_RETURN, platform::VK_SHIFT,
+    platform::VK_TAB;
+
+constexpr char resources[] = R"(
+dialog 128 "Run" { bounds 200 200 400 460 window 5 }
+items 128 {
+  button 160 180 184 250 "OK"
+  button 160 100 184 170 "Cancel"
+  disabled text 10 10 26 90 "Name"
+  edit 10 100 30 240 ""
+  disabled checkbox 40 10 60 90 "Grey"
+  checkbox 40 100 60 190 "Loop"
+  user 70 10 100 90
+  disabled user 70 100 100 190
+}
+alert 200 { bounds 100 300 190 600 stages 0x8180 }
+alert 201 { bounds 100 300 190 600 items 200 position 0x300A }
+alert 202 { bounds 100 300 190 600 items 999 }
+data 'ALRT' 203 { shorts 100 300 190 600 200 }
+items 200 {
+  button 56 220 80 290 "Yes"
+  button 56 140 80 210 "No"
+  disabled text 12 56 48 290 "^0^1^2^3"
+}
+dialog 300 "" { bounds 10 10 50 50 window 1 }
+items 300 { }
+)";
+enum Item { ok = 1, cancel, label, name, grey, loop, userItem, greyUserItem };
+using Hits = std::vector<int>;
+
+/// For procedures that have no data of their own.
+std::function<bool(ToolboxEvent&, std::int16_t&)> onEvent;
+bool filter(ToolboxDialog*, ToolboxEvent* event, std::int16_t* item) {
+  return onEvent(*event, *item);
+}
+
+class Running : public testing::Test {
+ protected:
+  Running() {
+    DialogSetDefaultItem(dialog, ok);
+    DialogSetCancelItem(dialog, cancel);
+    dispatchMessages();
+    WindowBeginUpdate(behind);  // else a filter would never be idle
+    WindowEndUpdate(behind);
+  }
+  ~Running() override { DialogDispose(dialog); }
+
+  /// As clients do: again and again, until a button ends it.
+  Hits run(ModalFilter modalFilter = nullptr) {
+    return user.during([&] {
+      Hits hits;
+      for (std::int16_t item = 0; item != ok && item != cancel; hits.push_back(item))
+        DialogRunModal(modalFilter, &item);
+      return hits;
+    });
+  }
+  int alert(std::int16_t id, AlertSignature* operation = AlertRunNoIcon) {
+    return user.during([&] { return operation(id, nullptr); });
+  }
+  int focusedItem() {
+    const ControlHandle focused = ControlFindByNativeWindow(platform::GetFocus());
+    for (int item = ok; item <= greyUserItem; ++item)
+      if (itemControl(dialog, item) == focused) return item;
+    return 0;
+  }
+
+  CompiledResources file{resources};
+  DesktopUser user;
+  TestWindow behind{{20, 20, 120, 180}};
+  ToolboxDialog* dialog = DialogCreateFromResource(128, nullptr, inFront);
+};
+
+TEST_F(Running, ClicksHitEnabledItemsAndNothingBehind) {
+  user.click(pointIn(behind, {30, 30}));
+  for (const int item : {label, grey, loop, userItem, greyUserItem, name})
+    user.clickAt(dialogItem(item));
+  user.type("Hi").clickAt(dialogItem(cancel));
+  EXPECT_EQ(run(), (Hits{loop, userItem, name, name, name, cancel}));
+  EXPECT_EQ(itemText(dialog, name), "Hi");
+  EXPECT_EQ(ControlGetValue(itemControl(dialog, loop)), 0);
+  EXPECT_FALSE(IsWindowEnabled(behind.native()));
+  DialogClose(dialog);
+  EXPECT_TRUE(IsWindowEnabled(behind.native()));
+  EXPECT_EQ(platform::GetActiveWindow(), behind.native());
+
+  std::int16_t untouched = 77;
+  DialogRunModal(nullptr, &untouched);  // an ordinary window is in front
+  EXPECT_EQ(untouched, 77);
+}
+
+TEST_F(Running, ReturnAndEscapeHitTheirItemsWhileTheseAreActive) {
+  user.key(VK_RETURN);
+  EXPECT_EQ(run(), Hits{ok});
+  ControlSetHilite(itemControl(dialog, ok), inactiveHilite);
+  user.key(VK_RETURN).key(VK_ESCAPE);
+  EXPECT_EQ(run(), Hits{cancel});
+}
+
+TEST_F(Running, TabWalksTheControlsThatTakeTheFocus) {
+  Hits focused;
+  const auto note = [&] { focused.push_back(focusedItem()); };
+  for (int step = 0; step < 4; ++step) user.key(VK_TAB).then(note);
+  for (int step = 0; step < 2; ++step) user.key(VK_TAB, {VK_SHIFT}).then(note);
+  user.key(VK_RETURN);
+  run();
+  EXPECT_EQ(focused, (Hits{cancel, name, loop, ok, loop, name}));
+}
+
+TEST_F(Running, TabEndsWhenTheFocusIsOnNoItem) {
+  ToolboxDialog* const empty = DialogCreateFromResource(300, nullptr, inFront);
+  const Rectangle bounds{5, 5, 25, 35};
+  ControlCreate(empty, &bounds, nullptr, true, 0, 0, 1, controlDefinition::editText, 0);
+  WindowBeginUpdate(dialog);
+  WindowEndUpdate(dialog);
+  onEvent = [&](ToolboxEvent&, std::int16_t& item) { return (item = user.isDone() ? ok : 0); };
+  user.key(VK_TAB);
+  EXPECT_EQ(run(filter), Hits{ok});
+  ControlDisposeAll(empty);
+  DialogDispose(empty);
+}
+
+TEST_F(Running, AFilterSwallowsCharactersAndEndsTheLoopWhenIdle) {
+  DialogSelectEditText(dialog, name, 0, 0);
+  onEvent = [&](ToolboxEvent& event, std::int16_t& item) {
+    if (event.what == nullEvent && user.isDone()) item = cancel;
+    if (event.what != keyDownEvent) return false;
+    EXPECT_EQ(dialog->currentEditItem, name - 1);
+    if (event.message == '!') item = loop;
+    return event.message < '0' || event.message > '9';
+  };
+  user.type("4x!2");
+  EXPECT_EQ(run(filter), (Hits{name, loop, name, cancel}));
+  EXPECT_EQ(itemText(dialog, name), "42");
+}
+
+TEST_F(Running, ADialogStaysModalUnderAnAlertThatHasGone) {
+  bool raised = false;
+  onEvent = [&](ToolboxEvent&, std::int16_t&) {
+    if (std::exchange(raised, true)) return false;
+    EXPECT_EQ(AlertRunStopIcon(200, nullptr), 2);
+    return false;
+  };
+  user.click(itemMiddle(dialog, loop)).clickAt(dialogItem(2));
+  user.click(pointIn(behind, {30, 30})).clickAt(dialogItem(loop)).key(VK_RETURN);
+  EXPECT_EQ(run(filter), (Hits{loop, ok}));
+  EXPECT_FALSE(IsWindowEnabled(behind.native()));
+}
+
+TEST_F(Running, AFilterMayDisposeOfItsDialog) {
+  onEvent = [&](ToolboxEvent&, std::int16_t&) {
+    DialogDispose(std::exchange(dialog, nullptr));
+    return true;
+  };
+  std::int16_t item = -1;
+  user.during([&] { DialogRunModal(filter, &item); });
+  EXPECT_EQ(item, 0);
+  EXPECT_TRUE(IsWindowEnabled(behind.native()));
+}
+
+TEST_F(Running, HitsOfAModelessDialogReachItsFilter) {
+  static std::vector<std::pair<int, int>> seen;
+  seen.clear();
+  DialogSetEventFilter(dialog, [](ToolboxEvent* event, ToolboxDialog*, std::int16_t item) {
+    if (seen.empty() || seen.back() != std::pair<int, int>(event->what, item))
+      seen.emplace_back(event->what, item);
+  });
+  platform::InvalidateRect(GetNativeWindowHandle(dialog), nullptr, true);
+  user.clickAt(dialogItem(loop)).clickAt(dialogItem(name)).type("a").key(VK_RETURN);
+  user.finish();
+  EXPECT_EQ(seen, (decltype(seen){{updateEvent, 0}, {mouseDownEvent, loop}, {keyDownEvent, name}}));
+
+  ToolboxDialog* addressed = nullptr;
+  std::int16_t item = 0;
+  const ToolboxEvent key{keyDownEvent, 'A'}, update{updateEvent, toWord(dialog)},
+      otherUpdate{updateEvent, toWord<ToolboxWindow*>(behind)};
+  EXPECT_TRUE(DialogHandleEvent(&key, &addressed, &item));
+  EXPECT_EQ(std::pair(addressed, +item), std::pair(dialog, +name));
+  EXPECT_FALSE(DialogWantsEvent(&otherUpdate));
+  EXPECT_TRUE(DialogWantsEvent(&update));
+  EXPECT_FALSE(DialogHandleEvent(&update, &addressed, &item));
+  EXPECT_TRUE(RegionIsEmpty(dialog->updateRegion));
+
+  static Hits hits;
+  DialogSetEventFilter(dialog, [](ToolboxEvent* event, ToolboxDialog*, std::int16_t hit) {
+    if (event->what == mouseDownEvent) hits.push_back(hit);
+  });
+  DialogBeginMovableModal(dialog);  // although it is in front already
+  user.click(pointIn(behind, {30, 30})).key(VK_ESCAPE).clickAt(dialogItem(ok));
+  user.finish();
+  EXPECT_EQ(hits, (Hits{cancel, ok}));
+  DialogClose(dialog);
+  EXPECT_TRUE(IsWindowEnabled(behind.native()));
+}
+
+TEST_F(Running, ADocumentThatIsSentLeavesTheDialogModal) {
+  static std::optional<TestWindow> document;
+  const ApplicationFrameRecord frame{.openDocument = [](const FileSpec*) {
+    document.emplace(Rectangle{450, 20, 500, 200});
+  }};
+  ASSERT_TRUE(CreateApplicationFrame(&frame));
+  BringWindowToFront(dialog);
+  DialogBeginMovableModal(dialog);
+  const TemporaryFolder folder;
+  folder.write("sent", "");
+  SendDocumentsToWindow(behind.native(), ("program " + folder.path("sent")).c_str());
+  ASSERT_TRUE(document);
+  EXPECT_EQ(GetFrontWindow(), dialog);
+  EXPECT_FALSE(IsWindowEnabled(document->native()));
+  DialogClose(dialog);
+  EXPECT_TRUE(IsWindowEnabled(document->native()));
+  document.reset();
+  DestroyApplicationFrame();
+}
+
+TEST_F(Running, CancelKeysAreTakenOnce) {
+  for (const auto& [event, cancels] : {std::pair{ToolboxEvent{keyDownEvent, 27}, true},
+                                       {{keyUpEvent, 27}, false},
+                                       {{keyDownEvent, '.'}, false},
+                                       {{keyDownEvent, '.', 0, {}, eventModifier::control}, true}})
+    EXPECT_EQ(EventIsCancel(&event), cancels);
+  dispatchMessages();
+  EventFlush(eventMask::all, 0);
+  EXPECT_FALSE(EventCheckUserCancel(nullptr));
+  platform::desktop::pressKey(VK_ESCAPE);
+  ToolboxEvent event{};
+  EXPECT_TRUE(EventCheckUserCancel(&event));
+  EXPECT_EQ(event.message, 27);
+  EXPECT_FALSE(EventCheckUserCancel(nullptr));
+  EXPECT_FALSE(EventGetNext(eventMask::keyDown, &event));
+  platform::desktop::releaseKey(VK_ESCAPE);
+}
+
+// ---- Alerts
+
+TEST_F(Running, TheStageOfAnAlertChoosesItsDefaultItem) {
+  Hits hits, stages;
+  for (const std::int16_t id : {201, 200, 200, 200, 200, 200, 201, 200}) {
+    user.key(VK_ESCAPE).key(VK_RETURN);
+    hits.push_back(alert(id));
+    stages.push_back(DialogGetAlertStage());
+  }
+  EXPECT_EQ(hits, (Hits{1, 1, 2, 1, 2, 2, 1, 1}));
+  EXPECT_EQ(stages, (Hits{0, 0, 1, 2, 3, 4, 0, 0}));
+  for (const std::int16_t missing : {202, 203, 999}) EXPECT_EQ(alert(missing), 0);
+}
+
+TEST_F(Running, AlertsShowTheirIconAndTexts) {
+  DialogSetParamTexts(CountedString("a"), CountedString("b"), CountedString("c"),
+                      CountedString("d"));
+  std::set<std::vector<std::uint32_t>> icons;
+  for (AlertSignature* operation : {+AlertRunNoIcon.enter, +AlertRunStopIcon.enter,
+                                    +AlertRunInfoIcon.enter, +AlertRunExclamationIcon.enter}) {
+    user.wait(100).then([&] {
+      EXPECT_EQ(itemText(frontDialog(), 3), "abcd");
+      EXPECT_EQ(DialogCountItems(frontDialog()), 3);
+      const auto picture = platform::desktop::picture();
+      const platform::POINT corner = pointIn(frontDialog(), {20, 10});
+      std::vector<std::uint32_t> pixels;
+      for (int at = 0; at < 32 * 32; ++at)
+        pixels.push_back(picture.at(corner.x + at % 32, corner.y + at / 32));
+      icons.insert(pixels);
+    });
+    user.clickAt(dialogItem(2));
+    EXPECT_EQ(alert(201, operation), 2);
+  }
+  EXPECT_EQ(icons.size(), 4u);
+}
+
+TEST(Dialogs, AThousandLeaveNothingBehind) {
+  const CompiledResources file(R"(dialog 1 "" { bounds 0 0 30 40 window 2 hidden }
+                                  alert 1 { bounds 0 0 30 40 }
+                                  items 1 { button 0 0 24 30 "" })");
+  const platform::StoppedClock noWaiting;
+  onEvent = [](ToolboxEvent&, std::int16_t& item) { return (item = 1); };
+  const auto twentyAndAnAlert = [] {
+    for (int count = 0; count < 20; ++count)
+      DialogDispose(DialogCreateFromResource(1, nullptr, inFront));
+    return AlertRunStopIcon(1, filter);
+  };
+  twentyAndAnAlert();
+  const auto before = belongings();
+  for (int round = 0; round < 50; ++round) ASSERT_EQ(twentyAndAnAlert(), 1);
+  EXPECT_EQ(belongings(), before);
+}
+
+}  // namespace
+}  // namespace lumenfold
