@@ -16,6 +16,7 @@ using namespace lanterns;
 
 constexpr Rectangle bounds{0, 0, height, width};
 constexpr TimeScale videoScale = 600;
+constexpr int keyFrameRate = 4;  // the lanterns' faint glow leaves trails over longer runs
 
 /// A track that shows all that `fill` adds to its media.
 void addTrack(Movie movie, FourCharacterCode type, TimeScale scale, void (*fill)(Media)) {
@@ -47,7 +48,7 @@ void addPictures(Media media) {
   std::int32_t size = 0;
   const Handle description = AllocateHandle(0);
   check(BeginCompressionSequence(&sequence, map, nullptr, &bounds, nullptr, 24, "cvid"_4cc,
-                                 CodecChoiceAny, highestQuality, highestQuality, framesPerSecond,
+                                 CodecChoiceAny, highestQuality, highestQuality, keyFrameRate,
                                  nullptr, flags, reinterpret_cast<ImageDescription**>(description)),
         "There is no compressor");
   EstimateMaxCompressedSize(map, &bounds, 24, highestQuality, "cvid"_4cc, CodecChoiceAny, &size);
@@ -106,6 +107,18 @@ void check(int result, const char* what) {
   if (result == 0) return;
   std::fprintf(stderr, "%s (error %d).\n", what, result);
   std::exit(1);
+}
+
+Movie openMovie(const std::string& path) {
+  FileSpec spec;
+  FileReference file;
+  Movie movie = nullptr;
+  MakeFileSpec(0, 0, CountedString(std::filesystem::absolute(path).string()), &spec);
+  check(MovieFileOpen(&spec, &file, FilePermission::read), "The file can't be opened");
+  check(MovieNewFromFile(&movie, file, nullptr, nullptr, newMovieActive, nullptr),
+        "The file holds no movie that can be played");
+  MovieFileClose(file);
+  return movie;
 }
 
 std::string sampleFilm() {

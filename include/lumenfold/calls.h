@@ -31,7 +31,7 @@ T fromWord(Word word) {
     return static_cast<T>(word);
   } else {
     T value;
-    std::memcpy(&value, &word, sizeof value);
+    std::memcpy(static_cast<void*>(&value), &word, sizeof value);
     return value;
   }
 }
