@@ -67,14 +67,20 @@ constexpr ConstantOperations constants[] = {
 };
 
 /// Runs of movie operations that answer -1.
-constexpr std::pair<unsigned, unsigned> refusedMovieOperations[] = {{0, 0}, {194, 195}, {328, 328}, {474, 476}, {487, 488}, {502, 502}, {514, 514}, {542, 543}, {547, 548}, {550, 550}, {552, 553}, {590, 610}, {612, 616}, {618, 626}, {629, 633}, {637, 637}, {651, 660}, {662, 663}, {665, 668}, {672, 678}, {680, 681}, {683, 689}, {696, 700}, {705, 705}, {712, 712},};
+constexpr std::pair<unsigned, unsigned> refusedMovieOperations[] = {
+    {0, 0},     {194, 195}, {328, 328}, {474, 476}, {487, 488}, {502, 502}, {514, 514},
+    {542, 543}, {547, 548}, {550, 550}, {552, 553}, {590, 610}, {612, 616}, {618, 626},
+    {629, 633}, {637, 637}, {651, 660}, {662, 663}, {665, 668}, {672, 678}, {680, 681},
+    {683, 689}, {696, 700}, {705, 705}, {712, 712},
+};
 
 std::vector<Implementation> eachConstant() {
   std::vector<Implementation> all;
   for (const auto& [group, first, last, call] : constants)
     for (unsigned index = first; index <= last; ++index) all.push_back({group << 16 | index, call});
   for (const auto& [first, last] : refusedMovieOperations)
-    for (unsigned index = first; index <= last; ++index) all.push_back({0x02 << 16 | index, always<-1>});
+    for (unsigned index = first; index <= last; ++index)
+      all.push_back({0x02 << 16 | index, always<-1>});
   return all;
 }
 const OperationList constantOperations{eachConstant()};

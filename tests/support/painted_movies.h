@@ -7,6 +7,7 @@
 #include <lumenfold/platform/clock.h>
 
 #include <array>
+#include <optional>
 #include <vector>
 
 namespace lumenfold {
@@ -18,6 +19,7 @@ struct Painter {
   std::uint32_t drawFlags = drawsOpaque;  // otherwise it adds its colour to what is there
   FixedPoint margin = 0;
   InstanceReference clock = 0;
+  std::optional<Rectangle> changed;  // all that it says is new
   std::uint32_t idleMilliseconds = 0;
   static inline ErrorCode setUpAnswer = noError;
 
@@ -41,6 +43,7 @@ struct Painter {
     platform::putClockForward(idleMilliseconds);
     if (RegionIsEmpty(clip) || !(stale || (flags & idleMustDraw))) return noError;
     *answer = flags & idleOnlyAsking ? idleWouldDraw : idleDrew;
+    if (changed) *answer |= idleKnowsChangedRegion;
     if (flags & idleOnlyAsking) return noError;
     EXPECT_EQ(GetCurrentPort(nullptr), port);
     stale = false;
@@ -58,6 +61,7 @@ struct Painter {
     region ? CopyRegion(region, clip) : SetRegionEmpty(clip);
     return invalidate(nullptr);
   }
+  std::int32_t getChanged(ScanRegion** out) { return SetRegionToRect(out, &*changed), noError; }
   std::int32_t invalidate(ScanRegion**) { return stale = true, noError; }
   std::int32_t setPort(DrawingPort* given, GraphicsDevice**) { return port = given, noError; }
   std::int32_t setVolume(std::int16_t given) { return volume = given, noError; }
@@ -74,10 +78,15 @@ struct Painter {
     return ComponentSelectorTable<
         Painter, 1, Accepts<MediaHandlerInitialize>, Answers<MediaHandlerSetUp, &Painter::setUp>,
         Answers<MediaHandlerIdle, &Painter::idle>, Answers<MediaHandlerDrawNow, &Painter::drawNow>,
-        Answers<MediaHandlerSetClip, &Painter::setClip>, Answers<MediaHandlerInvalidate, &Painter::invalidate>,
-        Answers<MediaHandlerSetPort, &Painter::setPort>, Answers<MediaHandlerSetVolume, &Painter::setVolume>,
-        Answers<MediaHandlerSetRate, &Painter::setRate>, Answers<MediaHandlerGetDrawFlags, &Painter::getDrawFlags>,
-        Answers<MediaHandlerGetPlaybackMargin, &Painter::getMargin>, Answers<MediaHandlerGetClock, &Painter::getClock>,
+        Answers<MediaHandlerSetClip, &Painter::setClip>,
+        Answers<MediaHandlerInvalidate, &Painter::invalidate>,
+        Answers<MediaHandlerSetPort, &Painter::setPort>,
+        Answers<MediaHandlerSetVolume, &Painter::setVolume>,
+        Answers<MediaHandlerSetRate, &Painter::setRate>,
+        Answers<MediaHandlerGetDrawFlags, &Painter::getDrawFlags>,
+        Answers<MediaHandlerGetPlaybackMargin, &Painter::getMargin>,
+        Answers<MediaHandlerGetClock, &Painter::getClock>,
+        Answers<MediaHandlerGetChangedRegion, &Painter::getChanged>,
         Answers<MediaHandlerLoadRange, &Painter::load>>::answer(request, storage);
   }
 };
@@ -91,7 +100,8 @@ class PaintedMovie : public testing::Test {
  protected:
   PaintedMovie() {
     const ComponentDescription description{mediaHandlerType, paintedMediaType, "test"_4cc, 0, 0};
-    component_ = RegisterComponentEntry(&description, Painter::dispatch, 0, nullptr, nullptr, nullptr);
+    component_ =
+        RegisterComponentEntry(&description, Painter::dispatch, 0, nullptr, nullptr, nullptr);
     RegisterMovieClient();
     movie = MovieNew(newMovieActive);
   }
@@ -101,8 +111,10 @@ class PaintedMovie : public testing::Test {
   }
 
   /// It shows its media from `start` on.
-  static Track addTrack(Movie to, Rectangle place = {}, RGBTriple color = {}, TimeValue duration = 600, TimeValue start = 0) {
-    const Track track = MovieNewTrack(to, (place.right - place.left) * fixedOne, (place.bottom - place.top) * fixedOne, fullMovieVolume);
+  static Track addTrack(Movie to, Rectangle place = {}, RGBTriple color = {},
+                        TimeValue duration = 600, TimeValue start = 0) {
+    const Track track = MovieNewTrack(to, (place.right - place.left) * fixedOne,
+                                      (place.bottom - place.top) * fixedOne, fullMovieVolume);
     TransformMatrix matrix = identityMatrix;
     OffsetMatrix(&matrix, toFixed(place.left), toFixed(place.top));
     TrackSetMatrix(track, &matrix);

@@ -67,7 +67,8 @@ ErrorCode getIndexedText(AtomContainer container, AtomReference parent, std::int
 }
 
 ErrorCode removeIndexedText(AtomContainer container, AtomReference parent, std::int32_t index) {
-  const AtomReference atom = AtomFindChildById(container, parent, textAtom, idOfText(index), nullptr);
+  const AtomReference atom =
+      AtomFindChildById(container, parent, textAtom, idOfText(index), nullptr);
   if (atom) AtomRemove(container, atom);
   return noError;
 }
@@ -76,11 +77,13 @@ ErrorCode setIndexedText(AtomContainer container, AtomReference parent, std::int
                          ConstCountedText text) {
   if (!text) return reportMovieError(parameterError);
   const auto insert = [=](ConstCountedText inserted) {
-    return AtomInsertChild(container, parent, textAtom, idOfText(index), 0, inserted[0], inserted + 1, nullptr);
+    return AtomInsertChild(container, parent, textAtom, idOfText(index), 0, inserted[0],
+                           inserted + 1, nullptr);
   };
   CountedString old;
   std::int32_t oldIndex = 0;
-  const bool replaces = !getIndexedText(container, parent, index, &oldIndex, old) && oldIndex == index;
+  const bool replaces =
+      !getIndexedText(container, parent, index, &oldIndex, old) && oldIndex == index;
   removeIndexedText(container, parent, index);
   const ErrorCode error = insert(text);
   if (error && replaces) insert(old);

@@ -23,7 +23,9 @@ ErrorCode describeHandler(MediaRecord& media, ComponentReference component,
   ComponentDescription own = {};
   GetComponentDescription(component, &own, media.handlerName, nullptr, nullptr);
   media.handlerDescription =
-      given ? *given : HandlerDescription{0, own.type, own.subtype, own.manufacturer, own.flags, own.flagsMask, 0};
+      given ? *given
+            : HandlerDescription{
+                  0, own.type, own.subtype, own.manufacturer, own.flags, own.flagsMask, 0};
   return noError;
 }
 
@@ -35,7 +37,9 @@ ErrorCode openHandler(MediaRecord& media, FourCharacterCode type, Handle referen
   const InstanceReference handler = OpenComponentInstance(component);
   if (!handler) return noHandlerComponentError;
   ErrorCode error = describeHandler(media, component, description);
-  if (!error) error = static_cast<ErrorCode>(MediaHandlerInitialize(handler, media.self, reference, referenceType));
+  if (!error)
+    error = static_cast<ErrorCode>(
+        MediaHandlerInitialize(handler, media.self, reference, referenceType));
   if (error)
     CloseComponentInstance(handler);
   else
@@ -77,7 +81,8 @@ Media newMediaRecord(Track track, FourCharacterCode type, Handle reference,
   if (!media) return answerMedia(nullptr, memoryFullError, errorOut);
   media->track = track;
   media->type = type;
-  const ErrorCode error = type ? openHandler(*media, type, reference, referenceType, description) : noError;
+  const ErrorCode error =
+      type ? openHandler(*media, type, reference, referenceType, description) : noError;
   if (error) {
     freeMedia(*media);
     return answerMedia(nullptr, error, errorOut);
@@ -133,9 +138,11 @@ ErrorCode attach(MediaRecord& media) {
     return error == unresolvedDataReferenceError ? noError : error;
   }
   if (track.matte) movie.display.recompute = true;
-  const PlaySegment range = movie.segment.isSet() ? movie.segment : PlaySegment{0, movie.header.duration};
+  const PlaySegment range =
+      movie.segment.isSet() ? movie.segment : PlaySegment{0, movie.header.duration};
   tellHandler(media.handler, MediaHandlerSetPlayRange, range.start, range.end);
-  if (track.attachedHandle) tellHandler(media.handler, MediaHandlerSetAttachedHandle, track.attachedHandle);
+  if (track.attachedHandle)
+    tellHandler(media.handler, MediaHandlerSetAttachedHandle, track.attachedHandle);
   return noError;
 }
 
@@ -144,7 +151,8 @@ ErrorCode joinMovie(MediaRecord& media) {
   MovieRecord& movie = movieOf(media);
   if (trackOf(media).enabled()) {
     if (movie.active)
-      if (const ErrorCode error = tellHandler(media.handler, MediaHandlerSetEnabled, true)) return error;
+      if (const ErrorCode error = tellHandler(media.handler, MediaHandlerSetEnabled, true))
+        return error;
     std::uint32_t flags = drawsOpaque;
     if (movie.composition.needed ||
         (!tellHandler(media.handler, MediaHandlerGetDrawFlags, &flags) && !(flags & drawsOpaque)))
@@ -154,9 +162,9 @@ ErrorCode joinMovie(MediaRecord& media) {
   return noError;
 }
 
-Media newMediaWithDescription(Track track, FourCharacterCode type, TimeScale scale, Handle reference,
-                              FourCharacterCode referenceType, ErrorCode* errorOut,
-                              const HandlerDescription* description) {
+Media newMediaWithDescription(Track track, FourCharacterCode type, TimeScale scale,
+                              Handle reference, FourCharacterCode referenceType,
+                              ErrorCode* errorOut, const HandlerDescription* description) {
   if (!track) return answerMedia(nullptr, invalidTrackError, errorOut);
   if ((*track)->media) disposeMedia(**(*track)->media);
   if (!reference) {
@@ -184,9 +192,9 @@ Media newMedia(Track track, FourCharacterCode type, TimeScale scale, Handle refe
 
 /// What one handler leaves to the next.
 struct Inheritance {
-  OwnedHandle reference ;
+  OwnedHandle reference;
   FourCharacterCode referenceType = 0;
-  OwnedHandle atoms ;
+  OwnedHandle atoms;
   std::uint32_t atomsSize = 0;
 };
 
@@ -201,20 +209,25 @@ ErrorCode takeInheritance(InstanceReference handler, Inheritance& taken) {
 }
 
 ErrorCode giveInheritance(MediaRecord& media, const Inheritance& given) {
-  std::int32_t error = MediaHandlerInitialize(media.handler, media.self, given.reference, given.referenceType);
+  std::int32_t error =
+      MediaHandlerInitialize(media.handler, media.self, given.reference, given.referenceType);
   AtomReaderCursor cursor{.buffer = given.atoms, .available = given.atomsSize};
-  if (!error && cursor.buffer) error = MediaHandlerReadInformation(media.handler, &cursor, media.self);
+  if (!error && cursor.buffer)
+    error = MediaHandlerReadInformation(media.handler, &cursor, media.self);
   return static_cast<ErrorCode>(error);
 }
 
 ErrorCode setHandler(MediaRecord& media, ComponentReference component) {
   ComponentDescription description;
-  if (const ErrorCode error = GetComponentDescription(component, &description, nullptr, nullptr, nullptr)) return error;
+  if (const ErrorCode error =
+          GetComponentDescription(component, &description, nullptr, nullptr, nullptr))
+    return error;
   if (description.type != mediaHandlerType) return wrongComponentTypeError;
   const InstanceReference handler = OpenComponentInstance(component);
   if (!handler) return noHandlerComponentError;
   Inheritance inheritance;
-  if (const ErrorCode error = media.handler ? takeInheritance(media.handler, inheritance) : noError) {
+  if (const ErrorCode error =
+          media.handler ? takeInheritance(media.handler, inheritance) : noError) {
     CloseComponentInstance(handler);
     return error;
   }
@@ -238,7 +251,9 @@ void getHandlerDescription(Media media, FourCharacterCode* type, CountedText nam
   giveOut(manufacturer, (*media)->handlerDescription.manufacturer);
   if (!name) return;
   const std::span stored = bytesOf((*media)->handlerName);
-  name[0] = stored.empty() ? 0 : static_cast<std::uint8_t>(std::min<std::size_t>(stored[0], stored.size() - 1));
+  name[0] = stored.empty()
+                ? 0
+                : static_cast<std::uint8_t>(std::min<std::size_t>(stored[0], stored.size() - 1));
   if (name[0]) std::copy_n(stored.begin() + 1, name[0], name + 1);
 }
 
@@ -260,7 +275,8 @@ constexpr Implementation operations[] = {
     answering<MediaGetHandler, &MediaRecord::handler>(),
     implements<MediaGetHandlerDescription, getHandlerDescription>(),
     answering<MediaGetCreationTime>([](MediaRecord& media) { return media.header.creationTime; }),
-    answering<MediaGetModificationTime>([](MediaRecord& media) { return media.header.modificationTime; }),
+    answering<MediaGetModificationTime>(
+        [](MediaRecord& media) { return media.header.modificationTime; }),
     answering<MediaMarkChanged>([](MediaRecord& media) { markChanged(media); }),
     answering<MediaGetChangeCount, &MediaRecord::changeCount>(),
     answering<MediaGetLanguage>([](MediaRecord& media) { return media.header.language; }),
@@ -277,7 +293,8 @@ ErrorCode attachHandlerToTrack(MediaRecord& media) { return reportMovieError(att
 void freeMedia(MediaRecord& media) {
   closeHandler(media);
   if (trackOf(media).media == media.self) trackOf(media).media = nullptr;
-  for (const Handle handle : {media.userData, media.handlerName, media.inputMap}) destroyRecord(handle);
+  for (const Handle handle : {media.userData, media.handlerName, media.inputMap})
+    destroyRecord(handle);
   freeRecordInHandle(media);
 }
 

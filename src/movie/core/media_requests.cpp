@@ -72,7 +72,8 @@ ErrorCode setDataRefIndex(MediaRecord& media, std::int16_t index) {
   return noError;
 }
 
-ErrorCode setDataRef(MediaRecord& media, std::int16_t index, Handle reference, FourCharacterCode type) {
+ErrorCode setDataRef(MediaRecord& media, std::int16_t index, Handle reference,
+                     FourCharacterCode type) {
   const ErrorCode error = Asks<MediaHandlerSetDataRef>{}(media, index, reference, type);
   if (!error) trackOf(media).enableRefused = false;
   return error;
@@ -86,7 +87,9 @@ InstanceReference getDataHandler(MediaRecord& media, std::int16_t index) {
 
 ErrorCode setDataHandler(MediaRecord& media, std::int16_t index, ComponentReference component) {
   ComponentDescription description;
-  if (const ErrorCode error = GetComponentDescription(component, &description, nullptr, nullptr, nullptr)) return error;
+  if (const ErrorCode error =
+          GetComponentDescription(component, &description, nullptr, nullptr, nullptr))
+    return error;
   if (description.type != dataHandlerType) return wrongComponentTypeError;
   const bool isInstance = static_cast<ComponentReference>(description.flagsMask) != component;
   const InstanceReference handler = isInstance ? 0 : OpenComponentInstance(component);
@@ -104,7 +107,8 @@ void getDataHandlerDescription(Media media, std::int16_t index, FourCharacterCod
   if (!media)
     reportNull(media);
   else if ((*media)->handler)
-    reportMovieError(Asks<MediaHandlerGetDataHandlerDescription>{}(**media, index, subtype, name, manufacturer));
+    reportMovieError(
+        Asks<MediaHandlerGetDataHandlerDescription>{}(**media, index, subtype, name, manufacturer));
 }
 
 // ---- Samples -----------------------------------------------------------------------------------
@@ -118,13 +122,15 @@ ErrorCode countIfAdded(MediaRecord& media, std::int32_t answer) {
 std::uint16_t flagsForHandler(std::uint16_t flags) { return flags ^ sampleMayBeShared; }
 
 ErrorCode addSample(MediaRecord& media, Handle data, std::int32_t offset, std::int32_t size,
-                    TimeValue duration, Handle description, std::int32_t samples, std::uint16_t flags,
-                    TimeValue* time) {
+                    TimeValue duration, Handle description, std::int32_t samples,
+                    std::uint16_t flags, TimeValue* time) {
   if (bytesOf(description).size() < sizeof(SampleDescription)) return parameterError;
   const auto described = reinterpret_cast<SampleDescription**>(description);
   const bool chooses = (*described)->dataReferenceIndex == 0 && media.dataReferenceIndex != -1;
   if (chooses) (*described)->dataReferenceIndex = media.dataReferenceIndex;
-  const std::int32_t answer = MediaHandlerAddSample(media.handler, data, offset, size, duration, description, samples, flagsForHandler(flags), time);
+  const std::int32_t answer =
+      MediaHandlerAddSample(media.handler, data, offset, size, duration, description, samples,
+                            flagsForHandler(flags), time);
   if (chooses) (*described)->dataReferenceIndex = 0;
   return countIfAdded(media, answer);
 }
@@ -132,23 +138,30 @@ ErrorCode addSample(MediaRecord& media, Handle data, std::int32_t offset, std::i
 ErrorCode addSampleReference(MediaRecord& media, std::int32_t offset, std::int32_t size,
                              TimeValue duration, Handle description, std::int32_t samples,
                              std::uint16_t flags, TimeValue* time) {
-  return countIfAdded(media, MediaHandlerAddSampleReference(media.handler, offset, size, duration, description, samples, flagsForHandler(flags), time));
+  return countIfAdded(
+      media, MediaHandlerAddSampleReference(media.handler, offset, size, duration, description,
+                                            samples, flagsForHandler(flags), time));
 }
 
 ErrorCode addSampleReferenceTable(MediaRecord& media, Handle description, std::int32_t records,
                                   SampleReferenceRecord* table, TimeValue* time) {
-  return countIfAdded(media, MediaHandlerAddExistingSamples(media.handler, description, records, table, time));
+  return countIfAdded(
+      media, MediaHandlerAddExistingSamples(media.handler, description, records, table, time));
 }
 
 ErrorCode getSampleReferenceTable(MediaRecord& media, TimeValue time, TimeValue* sampleTime,
                                   Handle description, std::int32_t* descriptionIndex,
-                                  std::int32_t room, std::int32_t* records, SampleReferenceRecord* table) {
-  return Asks<MediaHandlerGetSampleReferences>{}(media, time, sampleTime, description, descriptionIndex, 0, 0, room, table, records);
+                                  std::int32_t room, std::int32_t* records,
+                                  SampleReferenceRecord* table) {
+  return Asks<MediaHandlerGetSampleReferences>{}(media, time, sampleTime, description,
+                                                 descriptionIndex, 0, 0, room, table, records);
 }
 
 ErrorCode timeToSample(Media media, TimeValue time, std::int32_t* sample, TimeValue* sampleTime,
                        TimeValue* duration) {
-  if (media) return reportMovieError(Asks<MediaHandlerTimeToSample>{}(**media, time, sample, sampleTime, duration));
+  if (media)
+    return reportMovieError(
+        Asks<MediaHandlerTimeToSample>{}(**media, time, sample, sampleTime, duration));
   giveOut(sample, 0);
   return reportNull(media);
 }

@@ -128,7 +128,8 @@ bool isOfKind(const TrackRecord& track, FourCharacterCode kind, std::uint32_t fl
   if (!track.media || !(track.header.versionAndFlags & movieOf(track).usage)) return false;
   if (flags & kindIsMediaType) return (*track.media)->handlerDescription.subtype == kind;
   std::uint8_t has = 0;
-  if (flags & kindIsCharacteristic) tellHandler(track.handler(), MediaHandlerHasCharacteristic, kind, &has);
+  if (flags & kindIsCharacteristic)
+    tellHandler(track.handler(), MediaHandlerHasCharacteristic, kind, &has);
   return has;
 }
 
@@ -148,7 +149,9 @@ ErrorCode visitTracks(MovieRecord& movie, TrackVisitor visit, Word reference) {
 
 ErrorCode visitMedia(MovieRecord& movie, MediaVisitor visit, Word reference) {
   if (!visit) return parameterError;
-  return forEachTrack(movie, [=](TrackRecord& track) { return track.media ? visit(track.media, reference) : noError; });
+  return forEachTrack(movie, [=](TrackRecord& track) {
+    return track.media ? visit(track.media, reference) : noError;
+  });
 }
 
 constexpr Implementation operations[] = {
@@ -160,9 +163,13 @@ constexpr Implementation operations[] = {
     answering<MovieHasChanged>([](MovieRecord& movie) { return movie.changeCount != 0; }),
     answering<MovieGetChangeCount, &MovieRecord::changeCount>(),
     answering<MovieGetCreationTime>([](MovieRecord& movie) { return movie.header.creationTime; }),
-    answering<MovieGetModificationTime>([](MovieRecord& movie) { return movie.header.modificationTime; }),
-    answering<MovieGetHeaderVersion>([](MovieRecord& movie) { return static_cast<std::int32_t>(movie.header.versionAndFlags) >> 24; }),
-    answering<MovieGetTrackCount>([](MovieRecord& movie) { return static_cast<std::int32_t>(movie.tracks.size()); }),
+    answering<MovieGetModificationTime>(
+        [](MovieRecord& movie) { return movie.header.modificationTime; }),
+    answering<MovieGetHeaderVersion>([](MovieRecord& movie) {
+      return static_cast<std::int32_t>(movie.header.versionAndFlags) >> 24;
+    }),
+    answering<MovieGetTrackCount>(
+        [](MovieRecord& movie) { return static_cast<std::int32_t>(movie.tracks.size()); }),
     answering<MovieGetTrackByIndex, trackByIndex>(),
     answering<MovieGetTrackById, trackById>(),
     implements<MovieFindTrackById, findTrackById>(),

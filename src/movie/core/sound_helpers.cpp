@@ -19,7 +19,9 @@ namespace {
 constexpr std::int32_t firstExtension = sizeof(SoundDescriptionVersion1);
 constexpr std::int32_t headSize = 8;
 
-SoundDescription& fieldsOf(Handle description) { return *static_cast<SoundDescription*>(*description); }
+SoundDescription& fieldsOf(Handle description) {
+  return *static_cast<SoundDescription*>(*description);
+}
 
 ErrorCode check(Handle description, FourCharacterCode type) {
   if (!description || type == 0) return parameterError;
@@ -56,7 +58,8 @@ ErrorCode getExtension(Handle description, Handle* out, FourCharacterCode type) 
   if (!error) error = findExtension(description, type, found);
   if (!error && found.size) {
     const LockedHandle locked(description);
-    error = NewHandleFromBytes(bytesOf(description).data() + found.offset + headSize, out, found.size - headSize);
+    error = NewHandleFromBytes(bytesOf(description).data() + found.offset + headSize, out,
+                               found.size - headSize);
   }
   if (error) *out = nullptr;
   return error;
@@ -66,7 +69,8 @@ ErrorCode removeExtension(Handle description, FourCharacterCode type) {
   if (const ErrorCode error = check(description, type)) return error;
   if (fieldsOf(description).version == 0) return noError;
   Extension found;
-  if (const ErrorCode error = findExtension(description, type, found); error || !found.size) return error;
+  if (const ErrorCode error = findExtension(description, type, found); error || !found.size)
+    return error;
   SearchReplaceInHandle(description, found.offset, nullptr, found.size, "", 0);
   fieldsOf(description).size -= found.size;
   return noError;
@@ -80,7 +84,8 @@ ErrorCode addExtension(Handle description, Handle data, FourCharacterCode type) 
     if (const ErrorCode error = removeExtension(description, type)) return error;
   }
   const SoundDescription old = fieldsOf(description);
-  const std::int32_t kept = old.version == 0 ? std::int32_t{sizeof old} : std::max<std::int32_t>(old.size, sizeof old);
+  const std::int32_t kept =
+      old.version == 0 ? std::int32_t{sizeof old} : std::max<std::int32_t>(old.size, sizeof old);
   const std::int32_t offset = std::max(kept, firstExtension);
   const std::int64_t end = std::int64_t{offset} + headSize + GetHandleLength(data);
   if (end > INT32_MAX) return memoryFullError;
@@ -102,7 +107,8 @@ ErrorCode openChannelRetrying(SoundChannel** channel, std::int16_t synthesizer,
                               std::int32_t initialization, ChannelCallback callback) {
   constexpr Word secondTry = 1;
   const auto open = [=] {
-    return NewSoundChannel(channel, synthesizer, static_cast<std::uint32_t>(initialization), callback);
+    return NewSoundChannel(channel, synthesizer, static_cast<std::uint32_t>(initialization),
+                           callback);
   };
   if (!open()) return noError;
   const Word before = GetManagerGlobalWord();

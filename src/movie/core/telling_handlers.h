@@ -7,7 +7,8 @@
 
 namespace lumenfold {
 
-/// News that a handler may do without: no handler, or one that doesn't know the request, is no error.
+/// News that a handler may do without: no handler, or one that doesn't know the request, is no
+/// error.
 template <int Selector, typename... Parameters>
 ErrorCode tellHandler(InstanceReference handler,
                       const ComponentRequest<Selector, std::int32_t(Parameters...)>& request,

@@ -28,18 +28,21 @@ bool changesPace(FixedPoint rate) { return rate != 0 && rate != fixedOne; }
 
 TimeValue toMediaDuration(TrackRecord& track, TimeValue span, FixedPoint rate) {
   const TimeScale from = movieOf(track).header.timeScale;
-  const std::int64_t scaled = rescale(span, from, track.media ? (*track.media)->header.timeScale : from);
+  const std::int64_t scaled =
+      rescale(span, from, track.media ? (*track.media)->header.timeScale : from);
   return static_cast<TimeValue>(changesPace(rate) ? timesRatio(scaled, rate, fixedOne) : scaled);
 }
 
 TimeValue toMovieDuration(MediaRecord& media, TimeValue span, FixedPoint rate) {
   const std::int64_t paced = changesPace(rate) ? timesRatio(span, fixedOne, rate) : span;
-  return static_cast<TimeValue>(rescale(paced, media.header.timeScale, movieOf(media).header.timeScale));
+  return static_cast<TimeValue>(
+      rescale(paced, media.header.timeScale, movieOf(media).header.timeScale));
 }
 
 template <typename Record>
 TimeValue convertDuration(Record& from, Record** to, TimeValue span) {
-  if (to) return static_cast<TimeValue>(rescale(span, from.header.timeScale, (*to)->header.timeScale));
+  if (to)
+    return static_cast<TimeValue>(rescale(span, from.header.timeScale, (*to)->header.timeScale));
   reportNull(to);
   return 0;
 }
@@ -57,7 +60,8 @@ ErrorCode setMediaTimeScale(MediaRecord& media, TimeScale scale) {
   tellHandler(media.handler, MediaHandlerSetMediaTimeScale, scale);
   markChanged(media);
   const TimeValue duration = trackOf(media).header.duration;
-  const ErrorCode error = TrackScaleEditRange(media.track, 0, duration, duration, divideFixed(old, scale), false);
+  const ErrorCode error =
+      TrackScaleEditRange(media.track, 0, duration, duration, divideFixed(old, scale), false);
   TrackEditsChanged(media.track, 0, duration);
   return error;
 }
@@ -82,7 +86,9 @@ ErrorCode getEditInfo(Track track, std::int32_t index, TimeValue* start, TimeVal
   if (index < 1 || index > std::ssize(edits)) return editIndexError;
   const auto edit = edits.begin() + (index - 1);
   if (start)
-    *start = std::accumulate(edits.begin(), edit, 0, [](TimeValue sum, const EditEntry& each) { return endOfSpan(sum, each.duration); });
+    *start = std::accumulate(edits.begin(), edit, 0, [](TimeValue sum, const EditEntry& each) {
+      return endOfSpan(sum, each.duration);
+    });
   giveOut(duration, edit->duration);
   giveOut(mediaTime, edit->mediaTime);
   giveOut(mediaDuration, toMediaDuration(**track, edit->duration, edit->rate));
@@ -91,7 +97,8 @@ ErrorCode getEditInfo(Track track, std::int32_t index, TimeValue* start, TimeVal
 }
 
 FixedPoint editRateAt(TrackRecord& track, TimeValue time) {
-  if (const std::int32_t index = editIndexAt(track, time)) return track.edits.begin()[index - 1].rate;
+  if (const std::int32_t index = editIndexAt(track, time))
+    return track.edits.begin()[index - 1].rate;
   reportMovieError(invalidTimeError);
   return 0;
 }
@@ -100,7 +107,9 @@ bool beginsEmpty(const TrackRecord& track) {
   return !track.edits.empty() && track.edits.front().mediaTime < 0;
 }
 
-TimeValue getOffset(TrackRecord& track) { return beginsEmpty(track) ? track.edits.front().duration : 0; }
+TimeValue getOffset(TrackRecord& track) {
+  return beginsEmpty(track) ? track.edits.front().duration : 0;
+}
 
 ErrorCode setOffset(TrackRecord& track, TimeValue offset) {
   if (offset < 0) return invalidDurationError;
@@ -118,11 +127,12 @@ ErrorCode setOffset(TrackRecord& track, TimeValue offset) {
 }
 
 /// Where in the edit a sample begins, or else where it ends; in media time from the edit's start.
-std::optional<TimeValue> placeInEdit(TrackRecord& track, const EditEntry& edit, TimeValue sampleTime,
-                                     TimeValue sampleDuration) {
+std::optional<TimeValue> placeInEdit(TrackRecord& track, const EditEntry& edit,
+                                     TimeValue sampleTime, TimeValue sampleDuration) {
   if (edit.mediaTime < 0) return std::nullopt;
   const TimeValue length = toMediaDuration(track, edit.duration, edit.rate);
-  const std::int64_t start = std::int64_t{sampleTime} - edit.mediaTime, end = start + sampleDuration;
+  const std::int64_t start = std::int64_t{sampleTime} - edit.mediaTime,
+                     end = start + sampleDuration;
   if (start >= 0 && start < length) return static_cast<TimeValue>(start);
   if (end > 0 && end < length) return static_cast<TimeValue>(end);
   return std::nullopt;
@@ -135,7 +145,8 @@ ErrorCode findSampleIdTime(TrackRecord& track, std::uint32_t id, TimeValue time,
   std::int32_t sample = 0;
   TimeValue sampleTime = 0, sampleDuration = 0;
   if (const ErrorCode error = MediaFindSampleById(track.media, id, &sample)) return error;
-  if (const ErrorCode error = MediaSampleToTime(track.media, sample, &sampleTime, &sampleDuration)) return error;
+  if (const ErrorCode error = MediaSampleToTime(track.media, sample, &sampleTime, &sampleDuration))
+    return error;
   std::int32_t index = editIndexAt(track, std::min(time, track.header.duration - 1));
   if (index == 0) return editIndexError;
   for (; index >= 1 && index <= std::ssize(track.edits); index += direction < 0 ? -1 : 1) {
@@ -152,7 +163,8 @@ ErrorCode findSampleIdTime(TrackRecord& track, std::uint32_t id, TimeValue time,
 ErrorCode findSampleIdTimeOrNone(Track track, std::uint32_t id, TimeValue time,
                                  std::int32_t direction, TimeValue* out) {
   giveOut(out, -1);
-  return track ? reportMovieError(findSampleIdTime(**track, id, time, direction, out)) : reportNull(track);
+  return track ? reportMovieError(findSampleIdTime(**track, id, time, direction, out))
+               : reportNull(track);
 }
 
 constexpr Implementation operations[] = {
@@ -164,11 +176,13 @@ constexpr Implementation operations[] = {
     answering<MediaGetTimeScale>([](MediaRecord& media) { return media.header.timeScale; }),
     reporting<MediaSetTimeScale, setMediaTimeScale>(),
     answering<MediaGetDuration>([](MediaRecord& media) { return media.header.duration; }),
-    reporting<MediaSetDuration>([](MediaRecord& media, TimeValue duration) { media.header.duration = duration; }),
+    reporting<MediaSetDuration>(
+        [](MediaRecord& media, TimeValue duration) { media.header.duration = duration; }),
     answering<TrackGetDuration>([](TrackRecord& track) { return track.header.duration; }),
     answering<TrackGetOffset, getOffset>(),
     reporting<TrackSetOffset, setOffset>(),
-    answering<TrackGetEditCount>([](TrackRecord& track) { return static_cast<std::int32_t>(track.edits.size()); }),
+    answering<TrackGetEditCount>(
+        [](TrackRecord& track) { return static_cast<std::int32_t>(track.edits.size()); }),
     answering<TrackGetEditIndexAtTime, editIndexAt>(),
     implements<TrackGetEditInfo, getEditInfo>(),
     answering<TrackGetEditRateAtTime, editRateAt>(),

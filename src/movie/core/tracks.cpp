@@ -38,7 +38,8 @@ Track newTrack(MovieRecord& movie, FixedPoint width, FixedPoint height, std::int
   return track;
 }
 
-/// The places that name the id become empty. That is no change of the track: they led nowhere anyway.
+/// The places that name the id become empty. That is no change of the track: they led nowhere
+/// anyway.
 void forgetReferencesTo(std::uint32_t id, TrackRecord& track) {
   ReferenceLists lists = referencesOf(track);
   for (ReferenceList& list : lists) std::ranges::replace(list.ids, id, 0u);
@@ -54,7 +55,8 @@ std::int32_t releaseTrack(TrackRecord& track) {
 
 std::uint32_t indexInMovie(TrackRecord& track) {
   const std::vector<Track>& tracks = movieOf(track).tracks;
-  return static_cast<std::uint32_t>(tracks.rend() - std::find(tracks.rbegin(), tracks.rend(), track.self));
+  return static_cast<std::uint32_t>(tracks.rend() -
+                                    std::find(tracks.rbegin(), tracks.rend(), track.self));
 }
 
 ErrorCode disposeTrack(TrackRecord& track) {
@@ -153,7 +155,8 @@ PixelMap** getMatte(TrackRecord& track) {
 
 ErrorCode setMatte(TrackRecord& track, PixelMap** matte) {
   PixelMap** copy = nullptr;
-  if (const ErrorCode error = matte ? PixelMapDuplicate(matte, &copy) : noError; error && !copy) return error;
+  if (const ErrorCode error = matte ? PixelMapDuplicate(matte, &copy) : noError; error && !copy)
+    return error;
   PixelMap** old = std::exchange(track.matte, copy);
   movieOf(track).display.recompute = true;
   markChanged(track);
@@ -190,17 +193,21 @@ constexpr Implementation operations[] = {
     answering<TrackGetMediaHandler, &TrackRecord::handler>(),
     answering<TrackGetId>([](TrackRecord& track) { return track.header.id; }),
     answering<TrackGetCreationTime>([](TrackRecord& track) { return track.header.creationTime; }),
-    answering<TrackGetModificationTime>([](TrackRecord& track) { return track.header.modificationTime; }),
+    answering<TrackGetModificationTime>(
+        [](TrackRecord& track) { return track.header.modificationTime; }),
     answering<TrackMarkChanged>([](TrackRecord& track) { markChanged(track); }),
     answering<TrackGetChangeCount, &TrackRecord::changeCount>(),
 
-    answering<TrackGetFlags>([](TrackRecord& track) { return track.header.versionAndFlags & flagsWithoutVersion; }),
+    answering<TrackGetFlags>(
+        [](TrackRecord& track) { return track.header.versionAndFlags & flagsWithoutVersion; }),
     answering<TrackSetFlags, setFlags>(),
     answering<TrackIsEnabled, &TrackRecord::enabled>(),
     reporting<TrackSetEnabled, setEnabled>(),
     answering<TrackGetStoredEnabled, &TrackRecord::storedEnabled>(),
-    answering<TrackGetUsage>([](TrackRecord& track) { return track.header.versionAndFlags & trackUsageMask; }),
-    answering<TrackSetUsage>([](TrackRecord& track, std::uint32_t usage) { setFlags(track, usage, trackUsageMask); }),
+    answering<TrackGetUsage>(
+        [](TrackRecord& track) { return track.header.versionAndFlags & trackUsageMask; }),
+    answering<TrackSetUsage>(
+        [](TrackRecord& track, std::uint32_t usage) { setFlags(track, usage, trackUsageMask); }),
     answering<TrackGetDimensions, getDimensions>(),
     reporting<TrackSetDimensions, setDimensions>(),
     answering<TrackGetVolume>([](TrackRecord& track) { return track.header.volume; }),
@@ -223,7 +230,8 @@ void freeTrack(TrackRecord& track) {
   if (track.media) freeMedia(**track.media);
   for (ScanRegion*** region : {&track.clip, &track.display.region, &track.display.bounds})
     replaceRegion(*region);
-  for (const Handle handle : {track.userData, track.references, track.attachedHandle}) destroyRecord(handle);
+  for (const Handle handle : {track.userData, track.references, track.attachedHandle})
+    destroyRecord(handle);
   if (track.matte) MatteDispose(track.matte);
   freeRecordInHandle(track);
 }

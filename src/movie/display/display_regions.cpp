@@ -31,7 +31,8 @@ Rectangle mapped(Rectangle box, const TransformMatrix& matrix) {
 }
 
 Rectangle boxAroundMappedCorners(const Rectangle& box, const TransformMatrix& matrix) {
-  const FixedPoint left = toFixed(box.left), top = toFixed(box.top), right = toFixed(box.right), bottom = toFixed(box.bottom);
+  const FixedPoint left = toFixed(box.left), top = toFixed(box.top), right = toFixed(box.right),
+                   bottom = toFixed(box.bottom);
   FixedPointXY corners[] = {{left, top}, {right, top}, {right, bottom}, {left, bottom}};
   MapFixedPoints(&matrix, corners, 4);
   const auto [leftmost, rightmost] = std::ranges::minmax(corners, {}, &FixedPointXY::x);
@@ -53,11 +54,13 @@ struct Source {
 Source sourceOf(TrackRecord& track, TimeValue time, bool shaped) {
   Source source;
   if (track.hasSize() && !track.display.usesOtherTracks)
-    source.box = {0, 0, fixedToShortRounded(track.header.height), fixedToShortRounded(track.header.width)};
+    source.box = {0, 0, fixedToShortRounded(track.header.height),
+                  fixedToShortRounded(track.header.width)};
   source.region = Region::of(source.box);
   if (!source.region) return source;
   const bool asks = shaped && !movieOf(track).display.suppressMediaQueries;
-  if (const TimeValue mediaTime = asks ? TrackMapToMediaTime(time, track.self) : -1; mediaTime >= 0) {
+  if (const TimeValue mediaTime = asks ? TrackMapToMediaTime(time, track.self) : -1;
+      mediaTime >= 0) {
     tellHandler(track.handler(), MediaHandlerGetSourceRegion, source.region, mediaTime);
     IntersectRegions(source.region, Region::of(source.box), source.region);
   }
@@ -78,9 +81,12 @@ bool isActiveInSpan(TrackRecord& track, std::uint16_t usage, TimeValue time, Tim
     end = std::min(end, movie.segment.end);
   }
   const TimeValue length = track.header.duration;
-  if (length <= 0 || time > length || (time == length && length != movie.header.duration) || end < 0) return false;
+  if (length <= 0 || time > length || (time == length && length != movie.header.duration) ||
+      end < 0)
+    return false;
   const std::int32_t first = TrackGetEditIndexAtTime(track.self, std::clamp(time, 0, length - 1));
-  const std::int32_t last = TrackGetEditIndexAtTime(track.self, std::min(end != time ? end - 1 : end, length - 1));
+  const std::int32_t last =
+      TrackGetEditIndexAtTime(track.self, std::min(end != time ? end - 1 : end, length - 1));
   return first >= 1 && first <= last &&
          std::any_of(track.edits.begin() + (first - 1), track.edits.begin() + last,
                      [](const EditEntry& edit) { return edit.mediaTime >= 0; });
@@ -95,7 +101,8 @@ struct Question {
 class DisplayLayout {
  public:
   DisplayLayout(MovieRecord& movie, const Question& question)
-      : movie_(movie), asked_(question),
+      : movie_(movie),
+        asked_(question),
         frontToBack_(movie.display.drawingList.rbegin(), movie.display.drawingList.rend()) {
     const std::int16_t left = fixedToShortRounded(movie.header.matrix.m[2][0]);
     const std::int16_t top = fixedToShortRounded(movie.header.matrix.m[2][1]);
@@ -120,7 +127,9 @@ class DisplayLayout {
   bool measureWholeArea() {
     for (const Track each : frontToBack_) {
       TrackRecord& track = **each;
-      if (!hasFlags(track, asked_.usage | trackEnabled) || !track.hasSize() || track.display.usesOtherTracks) continue;
+      if (!hasFlags(track, asked_.usage | trackEnabled) || !track.hasSize() ||
+          track.display.usesOtherTracks)
+        continue;
       const Region source = sourceOf(track, asked_.time, false).region;
       const TransformMatrix matrix = followedBy(track.header.matrix, movie_.header.matrix);
       const Region inMovie = mapped(Region::copyOf(source), track.header.matrix);
@@ -129,7 +138,9 @@ class DisplayLayout {
       UnionRegions(movieBounds_, inMovie, movieBounds_);
       UnionRegions(wholeArea_, inPort, wholeArea_);
       if (hasArea(source))
-        enlarge(wholeBox_, ClassifyMatrix(&matrix) < linearKind ? boxOf(inPort) : boxAroundMappedCorners(boxOf(source), matrix));
+        enlarge(wholeBox_, ClassifyMatrix(&matrix) < linearKind
+                               ? boxOf(inPort)
+                               : boxAroundMappedCorners(boxOf(source), matrix));
     }
     if (!movie_.storedClip) return true;
     const Region clip = mapped(Region::copyOf(movie_.storedClip), movie_.header.matrix);
@@ -149,7 +160,8 @@ class DisplayLayout {
     auto [region, box] = sourceOf(track, asked_.time, asked_.shaped);
     if (!region) return false;
     if (asked_.store && !isEmpty(box)) storeBounds(track, box, matrix);
-    if (!isEmpty(box) && isActiveInSpan(track, asked_.usage | trackEnabled, asked_.time, asked_.duration))
+    if (!isEmpty(box) &&
+        isActiveInSpan(track, asked_.usage | trackEnabled, asked_.time, asked_.duration))
       region = show(display, mapped(std::move(region), matrix));
     else
       SetRegionEmpty(region);
@@ -186,17 +198,20 @@ class DisplayLayout {
     const auto blendsWithIt = [&](Track other) {
       return !(*other)->display.opaque && meet((*other)->display.region, display.region);
     };
-    const bool direct = !composed_ || std::ranges::none_of(std::span(frontToBack_).first(index + 1), blendsWithIt);
+    const bool direct =
+        !composed_ || std::ranges::none_of(std::span(frontToBack_).first(index + 1), blendsWithIt);
     if (composed_ && direct) SubtractRegions(composed_, display.region, composed_);
     if (!direct) UnionRegions(composed_, display.region, composed_);
-    if (std::exchange(display.direct, direct) != direct) display.portChanged = movie_.display.portsChanged = true;
+    if (std::exchange(display.direct, direct) != direct)
+      display.portChanged = movie_.display.portsChanged = true;
   }
 
   void storeBoxes() {
     MovieDisplay& display = movie_.display;
     display.box = isEmpty(box_) ? box_ : intersection(box_, wholeBox_);
     const bool clipped = movie_.storedClip && !isEmpty(naturalBox_);
-    display.naturalBox = clipped ? intersection(naturalBox_, boxOf(movie_.storedClip)) : naturalBox_;
+    display.naturalBox =
+        clipped ? intersection(naturalBox_, boxOf(movie_.storedClip)) : naturalBox_;
     display.boxValid = true;
   }
 
@@ -213,12 +228,14 @@ class DisplayLayout {
 
 // ---- Operations --------------------------------------------------------------------------------
 
-ScanRegion** computeRegion(MovieRecord& movie, std::uint16_t usage, TimeValue time, TimeValue duration, bool store, bool shaped) {
+ScanRegion** computeRegion(MovieRecord& movie, std::uint16_t usage, TimeValue time,
+                           TimeValue duration, bool store, bool shaped) {
   settleReferences(movie);
   return DisplayLayout(movie, {usage, time, duration, store, shaped}).compute().release();
 }
 
-ScanRegion** buildRegion(MovieRecord& movie, std::uint16_t usage, TimeValue time, TimeValue duration, bool store, bool shaped) {
+ScanRegion** buildRegion(MovieRecord& movie, std::uint16_t usage, TimeValue time,
+                         TimeValue duration, bool store, bool shaped) {
   ScanRegion** region = computeRegion(movie, usage, time, duration, store, shaped);
   if (store) replaceRegion(movie.display.bounds, Region(region));
   return region;
@@ -227,7 +244,8 @@ ScanRegion** buildRegion(MovieRecord& movie, std::uint16_t usage, TimeValue time
 /// What was visible waits to be erased; what became visible since the last turn was never drawn.
 void clipDisplayRegion(MovieRecord& movie) {
   MovieDisplay& display = movie.display;
-  if (!display.pendingUpdate && hasArea(display.visible)) std::swap(display.pendingUpdate, display.visible);
+  if (!display.pendingUpdate && hasArea(display.visible))
+    std::swap(display.pendingUpdate, display.visible);
   replaceRegion(display.visible, Region::clipped(display.bounds, display.clip));
   ScanRegion** composed = movie.composition.region;
   if (composed && display.clip) IntersectRegions(composed, display.clip, composed);
@@ -262,7 +280,8 @@ void updateMatrices(TrackRecord& track) {
   TrackDisplay& display = track.display;
   TransformMatrix ofMedia = identityMatrix;
   std::int32_t seed = display.mediaMatrixSeed;
-  const bool given = track.handler() && MediaHandlerGetInputMatrix(track.handler(), &seed, &ofMedia) == noError;
+  const bool given =
+      track.handler() && MediaHandlerGetInputMatrix(track.handler(), &seed, &ofMedia) == noError;
   if (std::exchange(display.mediaMatrixSeed, seed) != seed) {
     display.matricesValid = false;
     display.resendMatrix = true;

@@ -24,7 +24,9 @@ TransformMatrix* matrixPointer(Record& record) {
   return &record.header.matrix;
 }
 
-const TransformMatrix& orIdentity(const TransformMatrix* matrix) { return matrix ? *matrix : identityMatrix; }
+const TransformMatrix& orIdentity(const TransformMatrix* matrix) {
+  return matrix ? *matrix : identityMatrix;
+}
 
 void movieGeometryChanged(MovieRecord& movie) {
   markShapeStale(movie);
@@ -75,9 +77,11 @@ ErrorCode setBox(MovieRecord& movie, const Rectangle* wanted) {
     if (oldSize == 0) matrix.m[axis][axis] = 0;
     return oldSize == 0 ? fixedOne : divideFixed(size, oldSize);
   };
-  const FixedPoint across = scaleOf(0, widthOf(box), widthOf(old)), down = scaleOf(1, heightOf(box), heightOf(old));
+  const FixedPoint across = scaleOf(0, widthOf(box), widthOf(old)),
+                   down = scaleOf(1, heightOf(box), heightOf(old));
   ScaleMatrixAbout(&matrix, across, down, toFixed(old.left), toFixed(old.top));
-  OffsetMatrix(&matrix, wrappingSubtract(toFixed(box.left), toFixed(old.left)), wrappingSubtract(toFixed(box.top), toFixed(old.top)));
+  OffsetMatrix(&matrix, wrappingSubtract(toFixed(box.left), toFixed(old.left)),
+               wrappingSubtract(toFixed(box.top), toFixed(old.top)));
   movieGeometryChanged(movie);
 
   if (!hasArea(Region(MovieGetBoundsRegion(movie.self)))) {  // tracks that come later must show
@@ -146,14 +150,17 @@ Handle makeLayerShiftTable(MovieRecord& source, Movie destination) {
   for (const std::int16_t layer : layers)
     table.insert(table.end(), {layer, static_cast<std::int16_t>(std::max(--front, INT16_MIN))});
   Handle handle = nullptr;
-  reportMovieError(NewHandleFromBytes(table.data(), &handle, static_cast<std::int32_t>(std::span(table).size_bytes())));
+  reportMovieError(NewHandleFromBytes(table.data(), &handle,
+                                      static_cast<std::int32_t>(std::span(table).size_bytes())));
   return handle;
 }
 
 std::int16_t lookUpLayer(Handle table, std::int16_t layer) {
   const std::span bytes = bytesOf(table);
-  const std::span words(reinterpret_cast<const std::int16_t*>(bytes.data()), bytes.size() / sizeof layer);
-  for (std::size_t pair = 1; 2 * pair < words.size() && pair <= static_cast<std::uint16_t>(words[0]); ++pair)
+  const std::span words(reinterpret_cast<const std::int16_t*>(bytes.data()),
+                        bytes.size() / sizeof layer);
+  for (std::size_t pair = 1;
+       2 * pair < words.size() && pair <= static_cast<std::uint16_t>(words[0]); ++pair)
     if (words[2 * pair - 1] == layer) return words[2 * pair];
   return layer;
 }
@@ -161,7 +168,9 @@ std::int16_t lookUpLayer(Handle table, std::int16_t layer) {
 constexpr Implementation operations[] = {
     answering<MovieGetMatrix, getMatrix<MovieRecord>>(),
     answering<MovieMatrixPointer, matrixPointer<MovieRecord>>(),
-    answering<MovieSetMatrix>([](MovieRecord& movie, const TransformMatrix* matrix) { setMovieMatrix(movie, matrix, 0); }),
+    answering<MovieSetMatrix>([](MovieRecord& movie, const TransformMatrix* matrix) {
+      setMovieMatrix(movie, matrix, 0);
+    }),
     answering<MovieSetMatrixWithFlags, setMovieMatrix>(),
     answering<MovieGeometryChanged, movieGeometryChanged>(),
     answering<TrackGetMatrix, getMatrix<TrackRecord>>(),
@@ -169,11 +178,14 @@ constexpr Implementation operations[] = {
     answering<TrackSetMatrix, setTrackMatrix>(),
     answering<TrackReplaceMatrix, replaceTrackMatrix>(),
     answering<TrackGeometryChanged, markGeometryStale>(),
-    answering<MovieGetBox>([](MovieRecord& movie, Rectangle* out) { giveOut(out, currentBox(movie)); }),
+    answering<MovieGetBox>(
+        [](MovieRecord& movie, Rectangle* out) { giveOut(out, currentBox(movie)); }),
     reporting<MovieSetBox, setBox>(),
-    answering<MovieGetStoredClip>([](MovieRecord& movie) { return copyForCaller(movie.storedClip); }),
+    answering<MovieGetStoredClip>(
+        [](MovieRecord& movie) { return copyForCaller(movie.storedClip); }),
     answering<MovieSetStoredClip, setStoredClip>(),
-    answering<MovieGetDisplayClipRegion>([](MovieRecord& movie) { return copyForCaller(movie.display.clip); }),
+    answering<MovieGetDisplayClipRegion>(
+        [](MovieRecord& movie) { return copyForCaller(movie.display.clip); }),
     answering<MovieSetDisplayClipRegion, setDisplayClip>(),
     answering<TrackGetLayer>([](TrackRecord& track) { return track.header.layer; }),
     answering<TrackSetLayer, setLayer>(),

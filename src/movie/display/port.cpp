@@ -21,7 +21,8 @@ void takeBackground(MovieDisplay& display, const DrawingPort& port) {
     return;
   }
   std::ranges::copy(port.backPattern.rows, display.backPattern.begin());
-  if (display.backPixelPattern) DisposePixelPattern(std::exchange(display.backPixelPattern, nullptr));
+  if (display.backPixelPattern)
+    DisposePixelPattern(std::exchange(display.backPixelPattern, nullptr));
 }
 
 ErrorCode setPortAndDevice(MovieRecord& movie, DrawingPort* port, GraphicsDevice** device) {
@@ -62,7 +63,10 @@ void setDrawingDestination(TrackRecord& track, DrawingPort* port, GraphicsDevice
 class BackgroundScope {
  public:
   BackgroundScope(const MovieDisplay& display, DrawingPort& port)
-      : colors_(port), port_(port), pattern_(port.backPattern), pixelPattern_(port.backPixelPattern) {
+      : colors_(port),
+        port_(port),
+        pattern_(port.backPattern),
+        pixelPattern_(port.backPixelPattern) {
     SetForegroundRGB(&display.foreColor);
     SetBackgroundRGB(&display.backColor);
     port.backPixelPattern = nullptr;  // the port would dispose of it for another one
@@ -92,7 +96,8 @@ class BackgroundScope {
 void eraseRegion(MovieRecord& movie, DrawingPort* port, EraseProc procedure, Word argument) {
   if (!isPort(port)) return;
   const CurrentPortScope scope;
-  if (port != currentPort()) SetCurrentPortAndDevice(port, port == movie.port ? movie.device : nullptr);
+  if (port != currentPort())
+    SetCurrentPortAndDevice(port, port == movie.port ? movie.device : nullptr);
   const BackgroundScope background(movie.display, *port);
   if (procedure)
     procedure(argument);
@@ -116,7 +121,8 @@ ErrorCode redrawChanges(MovieRecord& movie) {
   ErrorCode error = noError;
   if (const Region left = without(old, display.visible); hasArea(left))
     error = eraseForMovie(movie, left, Region::of(boxOf(left)));
-  if (const Region gained = display.uncover ? without(display.visible, old) : Region(); hasArea(gained))
+  if (const Region gained = display.uncover ? without(display.visible, old) : Region();
+      hasArea(gained))
     keepFirst(error, display.uncover(movie.self, gained, display.changeReference));
   return error;
 }
@@ -126,7 +132,8 @@ ErrorCode redrawRegion(MovieRecord& movie, ScanRegion** given) {
   if (!movie.port) return parameterError;
   MovieDisplay& display = movie.display;
   const bool known = given && display.visible && !display.recompute;
-  const Region region = given ? Region::clipped(given, known ? display.visible : nullptr) : Region::of(everything);
+  const Region region =
+      given ? Region::clipped(given, known ? display.visible : nullptr) : Region::of(everything);
   if (!region) return memoryFullError;
   if (known && !hasArea(region)) return noError;
   display.fullRedraw = true;
@@ -141,19 +148,22 @@ ErrorCode redrawRegion(MovieRecord& movie, ScanRegion** given) {
 
 // ---- The client's procedures -------------------------------------------------------------------
 
-void setChangeProcs(MovieRecord& movie, MovieRegionProc erase, MovieRegionProc uncover, Word reference) {
+void setChangeProcs(MovieRecord& movie, MovieRegionProc erase, MovieRegionProc uncover,
+                    Word reference) {
   movie.display.erase = erase;
   movie.display.uncover = uncover;
   movie.display.changeReference = reference;
 }
 
-void getChangeProcs(MovieRecord& movie, MovieRegionProc* erase, MovieRegionProc* uncover, Word* reference) {
+void getChangeProcs(MovieRecord& movie, MovieRegionProc* erase, MovieRegionProc* uncover,
+                    Word* reference) {
   giveOut(erase, movie.display.erase);
   giveOut(uncover, movie.display.uncover);
   giveOut(reference, movie.display.changeReference);
 }
 
-void setDrawCompleteProc(MovieRecord& movie, std::uint32_t flags, MovieDrawCompleteProc procedure, Word reference) {
+void setDrawCompleteProc(MovieRecord& movie, std::uint32_t flags, MovieDrawCompleteProc procedure,
+                         Word reference) {
   movie.display.drawCompleteFlags = flags;
   movie.display.drawComplete = procedure;
   movie.display.drawCompleteReference = reference;
@@ -163,16 +173,19 @@ constexpr Implementation operations[] = {
     reporting<MovieSetPortAndDevice, setPortAndDevice>(),
     answering<MovieGetPortAndDevice, getPortAndDevice>(),
     answering<TrackSetDrawingDestination, setDrawingDestination>(),
-    answering<TrackUpdateHandlerGeometry>([](MediaRecord& media, bool matrix, bool region) { sendGeometry(trackOf(media), matrix, region); }),
+    answering<TrackUpdateHandlerGeometry>([](MediaRecord& media, bool matrix, bool region) {
+      sendGeometry(trackOf(media), matrix, region);
+    }),
     answering<MovieEraseRegion, eraseRegion>(),
     reporting<MovieRedrawDisplayChanges, redrawChanges>(),
     reporting<MovieRedrawRegion, redrawRegion>(),
     answering<MovieSetDisplayChangeProcs, setChangeProcs>(),
     reporting<MovieGetDisplayChangeProcs, getChangeProcs>(),
     answering<MovieSetDrawCompleteProcWithFlags, setDrawCompleteProc>(),
-    answering<MovieSetDrawCompleteProc>([](MovieRecord& movie, MovieDrawCompleteProc procedure, Word reference) {
-      setDrawCompleteProc(movie, drawCompleteAlways, procedure, reference);
-    }),
+    answering<MovieSetDrawCompleteProc>(
+        [](MovieRecord& movie, MovieDrawCompleteProc procedure, Word reference) {
+          setDrawCompleteProc(movie, drawCompleteAlways, procedure, reference);
+        }),
 };
 const OperationList portOperations{operations};
 
@@ -207,7 +220,8 @@ void sendGeometry(TrackRecord& track, bool matrix, bool region) {
     tellHandler(track.handler(), MediaHandlerSetMatrix, &display.fullMatrix);
   }
   if (!region) return;
-  Region clip = display.own.port ? Region() : Region::clipped(display.region, movieOf(track).display.clip);
+  Region clip =
+      display.own.port ? Region() : Region::clipped(display.region, movieOf(track).display.clip);
   std::uint8_t kept = false;
   tellHandler(track.handler(), MediaHandlerSetClip, clip, &kept);
   if (kept) clip.release();
@@ -216,8 +230,8 @@ void sendGeometry(TrackRecord& track, bool matrix, bool region) {
 void disposeDisplay(MovieRecord& movie) {
   MovieDisplay& display = movie.display;
   releaseCompositionBuffer(movie, false);
-  for (ScanRegion*** region : {&display.clip, &display.movieBounds, &display.bounds, &display.visible,
-                               &display.pendingUpdate, &movie.composition.region})
+  for (ScanRegion*** region : {&display.clip, &display.movieBounds, &display.bounds,
+                               &display.visible, &display.pendingUpdate, &movie.composition.region})
     replaceRegion(*region);
   if (display.backPixelPattern) DisposePixelPattern(display.backPixelPattern);
 }

@@ -113,13 +113,19 @@ constexpr Implementation operations[] = {
     answering<TrackPointInTrack, pointInTrack>(),
     answering<TrackGetBoundsRegion, trackBounds>(),
     answering<TrackGetMovieBoundsRegion, trackBoundsInMovie>(),
-    answering<TrackGetDisplayRegion>([](TrackRecord& track) { return answerRegion(presentDisplay(track).region); }),
-    answering<TrackGetVisibleDisplayRegion>([](TrackRecord& track) { return answerRegion(presentDisplay(track).region, movieOf(track).display.clip); }),
+    answering<TrackGetDisplayRegion>(
+        [](TrackRecord& track) { return answerRegion(presentDisplay(track).region); }),
+    answering<TrackGetVisibleDisplayRegion>([](TrackRecord& track) {
+      return answerRegion(presentDisplay(track).region, movieOf(track).display.clip);
+    }),
     answering<TrackGetSegmentDisplayRegion, trackSegmentRegion>(),
     answering<MovieGetSegmentDisplayRegion, movieSegmentRegion>(),
-    answering<MovieGetDisplayRegion>([](MovieRecord& movie) { return answerRegion(presentDisplay(movie).bounds); }),
-    answering<MovieGetBoundsRegion>([](MovieRecord& movie) { return answerRegion(presentDisplay(movie).movieBounds); }),
-    answering<MovieGetNaturalBox>([](MovieRecord& movie, Rectangle* out) { giveOut(out, presentDisplay(movie).naturalBox); }),
+    answering<MovieGetDisplayRegion>(
+        [](MovieRecord& movie) { return answerRegion(presentDisplay(movie).bounds); }),
+    answering<MovieGetBoundsRegion>(
+        [](MovieRecord& movie) { return answerRegion(presentDisplay(movie).movieBounds); }),
+    answering<MovieGetNaturalBox>(
+        [](MovieRecord& movie, Rectangle* out) { giveOut(out, presentDisplay(movie).naturalBox); }),
     reporting<TrackGetDisplayMatrix, getDisplayMatrix>(),
     reporting<MovieSetColorTable, setColorTable>(),
     reporting<MovieGetColorTable, getColorTable>(),

@@ -1,5 +1,5 @@
-// When a movie's regions must be worked out again: after a change of its geometry, and when its time
-// passes the next moment at which a track appears, disappears or changes its shape.
+// When a movie's regions must be worked out again: after a change of its geometry, and when its
+// time passes the next moment at which a track appears, disappears or changes its shape.
 
 #include <lumenfold/movies.h>
 
@@ -51,12 +51,15 @@ Stretch stretchAround(const TrackRecord& track, TimeValue time) {
 void lookAhead(TrackRecord& track, TimeValue time) {
   const MovieRecord& movie = movieOf(track);
   TrackDisplay& display = track.display;
-  display.opaque = true;
+  const bool wasOpaque = std::exchange(display.opaque, true);
   display.nextChange = never;
   if (!track.hasSize() || !hasFlags(track, movie.usage | trackEnabled)) return;
   const Stretch stretch = stretchAround(track, time);
   display.nextChange = playsBackward(movie) ? stretch.start : stretch.end;
-  if (movie.display.suppressMediaQueries) return;
+  if (movie.display.suppressMediaQueries) {
+    display.opaque = wasOpaque || stretch.empty;  // its handler's last word holds
+    return;
+  }
 
   TimeValue ofMedia = never;
   tellHandler(track.handler(), MediaHandlerGetNextChange, &ofMedia);
@@ -120,7 +123,8 @@ Track getListedTrack(Movie movie, Track track) {
 constexpr Implementation operations[] = {
     answering<MovieRecomputeDisplay, recomputeDisplay>(),
     answering<MovieNoteRateDirection, noteRateDirection>(),
-    answering<TrackMarkMovieGeometryDirty>([](TrackRecord& track) { movieOf(track).display.recompute = true; }),
+    answering<TrackMarkMovieGeometryDirty>(
+        [](TrackRecord& track) { movieOf(track).display.recompute = true; }),
     answering<MovieRebuildTrackList, rebuildDrawingList>(),
     answering<TrackSetUsesOtherTracks, setUsesOtherTracks>(),
     implements<MovieGetNextListedTrack, getListedTrack<true>>(),
@@ -153,7 +157,9 @@ void rebuildDrawingList(MovieRecord& movie) {
   std::vector<Track>& list = movie.display.drawingList;
   list.clear();
   for (const Track track : movie.tracks)
-    if ((*track)->enabled() && ((*track)->header.versionAndFlags & movie.usage) && (*track)->handler()) list.push_back(track);
+    if ((*track)->enabled() && ((*track)->header.versionAndFlags & movie.usage) &&
+        (*track)->handler())
+      list.push_back(track);
   std::ranges::stable_sort(list, std::greater{}, [](Track track) {
     return std::pair{(*track)->display.usesOtherTracks, (*track)->header.layer};
   });

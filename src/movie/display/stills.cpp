@@ -33,8 +33,11 @@ void moveIntoPosterBox(MovieRecord& movie) {
   const Rectangle from = currentBox(movie), to = movie.display.posterBox;
   if (isEmpty(from)) return;
   TransformMatrix& matrix = movie.header.matrix;
-  ScaleMatrixAbout(&matrix, divideFixed(widthOf(to), widthOf(from)), divideFixed(heightOf(to), heightOf(from)), toFixed(from.left), toFixed(from.top));
-  OffsetMatrix(&matrix, wrappingSubtract(toFixed(to.left), toFixed(from.left)), wrappingSubtract(toFixed(to.top), toFixed(from.top)));
+  ScaleMatrixAbout(&matrix, divideFixed(widthOf(to), widthOf(from)),
+                   divideFixed(heightOf(to), heightOf(from)), toFixed(from.left),
+                   toFixed(from.top));
+  OffsetMatrix(&matrix, wrappingSubtract(toFixed(to.left), toFixed(from.left)),
+               wrappingSubtract(toFixed(to.top), toFixed(from.top)));
   MovieSetMatrixWithFlags(movie.self, nullptr, matrixChangedInPlace | matrixChangeNotCounted);
 }
 
@@ -130,7 +133,8 @@ RecordedPicture** endCapture(MoviePictureCapture* capture) {
 ErrorCode drawTrack(TrackRecord& track, TimeValue time, std::uint32_t flags) {
   TrackDisplay& display = track.display;
   if (!track.handler() || !hasFlags(track, flags) || display.seeThrough) return noError;
-  if (!TrackIsActiveInSpan(track.self, static_cast<std::uint16_t>(flags | trackEnabled), time, 0)) return noError;
+  if (!TrackIsActiveInSpan(track.self, static_cast<std::uint16_t>(flags | trackEnabled), time, 0))
+    return noError;
   const TimeValue mediaTime = TrackMapToMediaTime(time, track.self);
   if (std::exchange(display.portChanged, false)) assignDrawingPort(track);
   if (mediaTime < 0 || !(track.hasSize() || display.usesOtherTracks)) return noError;
@@ -141,7 +145,8 @@ ErrorCode drawTrack(TrackRecord& track, TimeValue time, std::uint32_t flags) {
   recomputeDisplay(movie, time);
   sendGeometry(track, true, true);
   const ScaledTime movieTime{time, movie.header.timeScale, movie.timeBase};
-  const ErrorCode error = tellHandler(track.handler(), MediaHandlerDrawNow, 0, mediaTime, &movieTime);
+  const ErrorCode error =
+      tellHandler(track.handler(), MediaHandlerDrawNow, 0, mediaTime, &movieTime);
   tellHandler(track.handler(), MediaHandlerInvalidate, everything);
   return error;
 }
@@ -163,7 +168,9 @@ RecordedPicture** recordTracks(MoviePictureCapture& capture, const std::vector<T
 }
 
 /// At its end a movie or a track shows its last moment.
-TimeValue shownAt(TimeValue time, TimeValue duration) { return time == duration && time > 0 ? time - 1 : time; }
+TimeValue shownAt(TimeValue time, TimeValue duration) {
+  return time == duration && time > 0 ? time - 1 : time;
+}
 
 RecordedPicture** moviePicture(MovieRecord& movie, TimeValue time, std::uint32_t flags) {
   time = shownAt(time, movie.header.duration);
@@ -184,7 +191,8 @@ RecordedPicture** enabledTrackPicture(TrackRecord& track, TimeValue time) {
   if (!beginRecording(capture, movie, bounds)) return nullptr;
   rebuildDrawingList(movie);
   std::vector<Track> tracks = movie.display.drawingList;
-  std::erase_if(tracks, [&](Track each) { return each == track.self || !(*each)->display.usesOtherTracks; });
+  std::erase_if(
+      tracks, [&](Track each) { return each == track.self || !(*each)->display.usesOtherTracks; });
   tracks.push_back(track.self);
   return recordTracks(capture, tracks, time, 0);
 }
@@ -209,7 +217,9 @@ constexpr Implementation operations[] = {
     implements<MoviePictureCaptureEnd, endCapture>(),
     reporting<TrackDrawIntoPicture, drawIntoPicture>(),
     answering<MovieGetPictureWithFlags, moviePicture>(),
-    answering<MovieGetPictureAtTime>([](MovieRecord& movie, TimeValue time) { return moviePicture(movie, time, trackEnabled | trackInMovie); }),
+    answering<MovieGetPictureAtTime>([](MovieRecord& movie, TimeValue time) {
+      return moviePicture(movie, time, trackEnabled | trackInMovie);
+    }),
     answering<MovieGetPosterPicture, posterPicture>(),
     answering<TrackGetPictureAtTime, trackPicture>(),
 };

@@ -29,7 +29,9 @@ Track nextAlternate(TrackRecord& track) {
 std::int16_t nextGroup(MovieRecord& movie, std::int16_t after, Track* first) {
   Track found = nullptr;
   for (const Track track : movie.tracks)
-    if (!(*track)->enableRefused && groupOf(track) > after && (!found || groupOf(track) < groupOf(found))) found = track;
+    if (!(*track)->enableRefused && groupOf(track) > after &&
+        (!found || groupOf(track) < groupOf(found)))
+      found = track;
   giveOut(first, found);
   return found ? groupOf(found) : std::int16_t{0};
 }
@@ -42,7 +44,8 @@ std::int32_t groupInfo(MovieRecord& movie, std::int16_t group, Track* first) {
 
 void countGroups(MovieRecord& movie) {
   movie.alternateGroupCount = 0;
-  for (std::int16_t group = 0; (group = nextGroup(movie, group, nullptr));) ++movie.alternateGroupCount;
+  for (std::int16_t group = 0; (group = nextGroup(movie, group, nullptr));)
+    ++movie.alternateGroupCount;
 }
 
 std::int16_t freeGroup(MovieRecord& movie) {
@@ -64,7 +67,8 @@ unsigned depthsOf(const TrackRecord* track) { return mediaHeaderOf(track).qualit
 int qualityLevelOf(const TrackRecord* track) { return mediaHeaderOf(track).quality >> 6 & 3; }
 
 Tracks inLanguage(Tracks tracks, std::int16_t language) {
-  std::erase_if(tracks, [=](const TrackRecord* track) { return mediaHeaderOf(track).language != language; });
+  std::erase_if(
+      tracks, [=](const TrackRecord* track) { return mediaHeaderOf(track).language != language; });
   return tracks;
 }
 
@@ -84,7 +88,8 @@ TrackRecord* chooseBySpeed(const Tracks& tracks, TrackRecord* choice) {
 
 TrackRecord* chooseByDepth(MovieRecord& movie, Tracks tracks, TrackRecord* choice) {
   constexpr unsigned anyDepth = 47;
-  const auto target = static_cast<unsigned>(MovieGetTargetDepthAndDevice(movie.self, nullptr, nullptr));
+  const auto target =
+      static_cast<unsigned>(MovieGetTargetDepthAndDevice(movie.self, nullptr, nullptr));
   const unsigned fitting = std::bit_floor(target ? target : anyDepth) * 2 - 1;
   unsigned best = 0;
   for (TrackRecord* track : tracks) {
@@ -92,7 +97,9 @@ TrackRecord* chooseByDepth(MovieRecord& movie, Tracks tracks, TrackRecord* choic
     if (deepest > best || (best == 0 && depthsOf(track) != 0)) choice = track;
     best = std::max(best, deepest);
   }
-  std::erase_if(tracks, [=](const TrackRecord* track) { return depthsOf(track) != 0 && !(depthsOf(track) & best); });
+  std::erase_if(tracks, [=](const TrackRecord* track) {
+    return depthsOf(track) != 0 && !(depthsOf(track) & best);
+  });
   return tracks.size() > 1 ? chooseBySpeed(tracks, choice) : choice;
 }
 
@@ -105,14 +112,17 @@ void chooseInGroup(MovieRecord& movie, std::int16_t group, bool languageRequired
   if (enabled == members.end() || (languageRequired && matches.empty())) return;
 
   TrackRecord* choice = matches.empty() ? *enabled : matches.back();
-  if (matches.size() != 1) choice = chooseByDepth(movie, inLanguage(members, mediaHeaderOf(choice).language), choice);
+  if (matches.size() != 1)
+    choice = chooseByDepth(movie, inLanguage(members, mediaHeaderOf(choice).language), choice);
   for (const TrackRecord* track : members)
-    TrackSetFlags(track->self, withoutCountingChange | (track == choice ? trackEnabled : 0), trackEnabled);
+    TrackSetFlags(track->self, withoutCountingChange | (track == choice ? trackEnabled : 0),
+                  trackEnabled);
 }
 
 void chooseInAllGroups(MovieRecord& movie, bool languageRequired) {
   std::int16_t group = 0;
-  for (int left = movie.alternateGroupCount; left > 0 && (group = nextGroup(movie, group, nullptr)); --left)
+  for (int left = movie.alternateGroupCount; left > 0 && (group = nextGroup(movie, group, nullptr));
+       --left)
     chooseInGroup(movie, group, languageRequired);
 }
 

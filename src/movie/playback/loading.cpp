@@ -16,8 +16,10 @@ namespace {
 
 constexpr auto firstOfLoading = static_cast<std::uint32_t>(loadRestartProgress);
 
-ErrorCode loadMediaRange(MediaRecord& media, TimeValue time, TimeValue duration, std::uint32_t flags) {
-  return tellHandler(media.handler, MediaHandlerLoadRange, time, duration, static_cast<std::int32_t>(flags));
+ErrorCode loadMediaRange(MediaRecord& media, TimeValue time, TimeValue duration,
+                         std::uint32_t flags) {
+  return tellHandler(media.handler, MediaHandlerLoadRange, time, duration,
+                     static_cast<std::int32_t>(flags));
 }
 
 ErrorCode finishLoading(Media media) {
@@ -37,11 +39,14 @@ ErrorCode loadMedia(MediaRecord& media, TimeValue time, TimeValue duration, std:
   return error;
 }
 
-ErrorCode loadTrackRange(TrackRecord& track, TimeValue time, TimeValue duration, std::uint32_t flags) {
+ErrorCode loadTrackRange(TrackRecord& track, TimeValue time, TimeValue duration,
+                         std::uint32_t flags) {
   const TimeValue start = std::max(time, 0), end = endOfSpan(start, std::max(duration, 0));
   std::int32_t index = TrackGetEditIndexAtTime(track.self, start);
   TimeValue editStart = 0;
-  if (!track.media || TrackGetEditInfo(track.self, index, &editStart, nullptr, nullptr, nullptr, nullptr)) return noError;
+  if (!track.media ||
+      TrackGetEditInfo(track.self, index, &editStart, nullptr, nullptr, nullptr, nullptr))
+    return noError;
   ErrorCode first = noError;
   do {
     const EditEntry edit = track.edits.begin()[index - 1];
@@ -61,8 +66,10 @@ ErrorCode loadTrackRange(TrackRecord& track, TimeValue time, TimeValue duration,
 }
 
 ErrorCode loadTrack(TrackRecord& track, TimeValue time, TimeValue duration, std::uint32_t flags) {
-  if (flags & loadAsPartOfMore) return loadTrackRange(track, time, duration, flags | firstOfLoading);
-  const ProgressScope progress(movieOf(track), progressLoadTrack, [&] { return TrackGetDataSizeInRange(track.self, time, duration); });
+  if (flags & loadAsPartOfMore)
+    return loadTrackRange(track, time, duration, flags | firstOfLoading);
+  const ProgressScope progress(movieOf(track), progressLoadTrack,
+                               [&] { return TrackGetDataSizeInRange(track.self, time, duration); });
   const ErrorCode error = loadTrackRange(track, time, duration, flags | firstOfLoading);
   finishLoading(track.media);
   return error;
@@ -70,8 +77,10 @@ ErrorCode loadTrack(TrackRecord& track, TimeValue time, TimeValue duration, std:
 
 /// In steps of two seconds, so that the tracks of one file are read side by side.
 ErrorCode loadMovie(MovieRecord& movie, TimeValue time, TimeValue duration, std::uint32_t flags) {
-  constexpr std::uint32_t inOneStep = loadStopKeeping | loadRelease | loadAroundStart | loadAroundEnd;
-  const ProgressScope progress(movie, progressLoadMovie, [&] { return MovieGetDataSizeInRange(movie.self, time, duration); });
+  constexpr std::uint32_t inOneStep =
+      loadStopKeeping | loadRelease | loadAroundStart | loadAroundEnd;
+  const ProgressScope progress(movie, progressLoadMovie,
+                               [&] { return MovieGetDataSizeInRange(movie.self, time, duration); });
   const TimeScale second = movie.header.timeScale;
   const TimeValue step = flags & inOneStep ? duration : endOfSpan(second, second);
   const TimeValue last = std::min(endOfSpan(time, duration), movie.header.duration);
@@ -79,7 +88,8 @@ ErrorCode loadMovie(MovieRecord& movie, TimeValue time, TimeValue duration, std:
   std::uint32_t stepFlags = flags | firstOfLoading;
   for (std::int64_t at = time; at <= last && !error; at += step) {
     error = forEachTrack(movie, [&](TrackRecord& track) {
-      return track.enabled() ? loadTrackRange(track, static_cast<TimeValue>(at), step, stepFlags) : noError;
+      return track.enabled() ? loadTrackRange(track, static_cast<TimeValue>(at), step, stepFlags)
+                             : noError;
     });
     stepFlags &= ~firstOfLoading;
     if (step < 1) break;
@@ -94,8 +104,8 @@ void setLoadSettings(TrackRecord& track, TimeValue start, TimeValue duration, st
   markChanged(track);
 }
 
-void getLoadSettings(TrackRecord& track, TimeValue* start, TimeValue* duration, std::uint32_t* flags,
-                     std::uint32_t* hints) {
+void getLoadSettings(TrackRecord& track, TimeValue* start, TimeValue* duration,
+                     std::uint32_t* flags, std::uint32_t* hints) {
   giveOut(start, track.load.preloadStart);
   giveOut(duration, track.load.preloadDuration);
   giveOut(flags, track.load.preloadFlags);

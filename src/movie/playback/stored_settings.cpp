@@ -72,7 +72,8 @@ TimeScale scaleOfEdits(const TrackRecord& track) {
 
 bool fitsScale(const TrackRecord& track, TimeScale scale) {
   Integer128 duration = 0;
-  for (const EditEntry& edit : track.edits) duration += rescaleCount(edit.duration, scaleOfEdits(track), scale);
+  for (const EditEntry& edit : track.edits)
+    duration += rescaleCount(edit.duration, scaleOfEdits(track), scale);
   return duration <= std::numeric_limits<TimeValue>::max();
 }
 
@@ -93,9 +94,10 @@ ErrorCode rescaleEdits(TrackRecord& track, TimeScale scale) {
 ErrorCode settleOwnScale(TrackRecord& track, TimeScale oldScale) {
   TrackHeader& header = track.header;
   if (!std::exchange(header.editTimeScale, 0)) return noError;
-  const auto pending = static_cast<TimeValue>(
-      rescaleCount(std::exchange(header.pendingOffset, 0), oldScale, movieOf(track).header.timeScale));
-  const ErrorCode error = TrackSetOffset(track.self, endOfSpan(TrackGetOffset(track.self), pending));
+  const auto pending = static_cast<TimeValue>(rescaleCount(
+      std::exchange(header.pendingOffset, 0), oldScale, movieOf(track).header.timeScale));
+  const ErrorCode error =
+      TrackSetOffset(track.self, endOfSpan(TrackGetOffset(track.self), pending));
   if (track.media && (*track.media)->handlerDescription.subtype == soundMediaType) {
     TrackSetDimensions(track.self, 0, 0);
     TrackSetVolume(track.self, fullMovieVolume);
@@ -105,7 +107,9 @@ ErrorCode settleOwnScale(TrackRecord& track, TimeScale oldScale) {
 
 void rescaleOwnTimes(MovieRecord& movie, TimeScale scale) {
   MovieHeader& header = movie.header;
-  const auto convert = [&](TimeValue& time) { time = static_cast<TimeValue>(rescaleCount(time, header.timeScale, scale)); };
+  const auto convert = [&](TimeValue& time) {
+    time = static_cast<TimeValue>(rescaleCount(time, header.timeScale, scale));
+  };
   for (TimeValue* time : {&header.selectionTime, &header.selectionDuration, &header.currentTime,
                           &header.posterTime, &header.previewTime, &header.previewDuration})
     convert(*time);
@@ -122,9 +126,11 @@ ErrorCode setTimeScale(MovieRecord& movie, TimeScale scale) {
   if (scale <= 0) return parameterError;
   for (const Track track : movie.tracks)
     if (!fitsScale(**track, scale)) return invalidDurationError;
-  ErrorCode error = forEachTrack(movie, [=](TrackRecord& track) { return rescaleEdits(track, scale); });
+  ErrorCode error =
+      forEachTrack(movie, [=](TrackRecord& track) { return rescaleEdits(track, scale); });
   rescaleOwnTimes(movie, scale);
-  if (!error) error = forEachTrack(movie, [=](TrackRecord& track) { return settleOwnScale(track, old); });
+  if (!error)
+    error = forEachTrack(movie, [=](TrackRecord& track) { return settleOwnScale(track, old); });
   updateDuration(movie);
   setStopTime(movie);  // the same number may be another time now
   movie.display.recompute = true;
@@ -139,9 +145,11 @@ constexpr Implementation operations[] = {
     answering<MovieSetPreferredVolume, setField<&MovieHeader::preferredVolume>>(),
     answering<MovieGetPosterTime, getField<&MovieHeader::posterTime>>(),
     answering<MovieSetPosterTime, setField<&MovieHeader::posterTime>>(),
-    answering<MovieGetPreviewTime, getSpan<&MovieHeader::previewTime, &MovieHeader::previewDuration>>(),
+    answering<MovieGetPreviewTime,
+              getSpan<&MovieHeader::previewTime, &MovieHeader::previewDuration>>(),
     answering<MovieSetPreviewTime, setPreviewTime>(),
-    answering<MovieGetSelection, getSpan<&MovieHeader::selectionTime, &MovieHeader::selectionDuration>>(),
+    answering<MovieGetSelection,
+              getSpan<&MovieHeader::selectionTime, &MovieHeader::selectionDuration>>(),
     reporting<MovieSetSelection, setSelection>(),
     answering<MovieGetDuration, getField<&MovieHeader::duration>>(),
     answering<MovieUpdateDuration, updateDuration>(),

@@ -64,7 +64,8 @@ void chooseMasterClock(MovieRecord& movie, Word) {
   InstanceReference clock = 0;
   Track owner = nullptr;
   for (const Track track : movie.tracks) {
-    if (movie.disposing || !(*track)->handler() || (*(*track)->media)->excludedFromMasterClock) continue;
+    if (movie.disposing || !(*track)->handler() || (*(*track)->media)->excludedFromMasterClock)
+      continue;
     InstanceReference offered = 0;
     const std::int32_t answer = MediaHandlerGetClock((*track)->handler(), &offered);
     if (!offered) continue;
@@ -72,7 +73,8 @@ void chooseMasterClock(MovieRecord& movie, Word) {
     owner = track;
     if (answer == noError) break;
   }
-  if (std::exchange(movie.masterClockTrack, owner) || owner) MovieSetMasterClock(movie.self, clock, nullptr);
+  if (std::exchange(movie.masterClockTrack, owner) || owner)
+    MovieSetMasterClock(movie.self, clock, nullptr);
 }
 
 // ---- Rate and time -----------------------------------------------------------------------------
@@ -83,7 +85,8 @@ ErrorCode setActive(MovieRecord& movie, bool active) {
     MovieDisplay& display = movie.display;
     display.recompute = true;
     movie.prerolledRate = 0;
-    for (ScanRegion*** region : {&display.movieBounds, &display.bounds, &display.visible, &movie.composition.region})
+    for (ScanRegion*** region :
+         {&display.movieBounds, &display.bounds, &display.visible, &movie.composition.region})
       replaceRegion(*region);
     MovieReleaseCompositionBuffer(movie.self, true);
   }
@@ -160,12 +163,15 @@ void goTo(MovieRecord& movie) {
 }
 
 bool isDone(MovieRecord& movie) {
-  return TimeBaseRefreshTime(movie.timeBase, nullptr) == (movie.rate >= 0 ? timeHeldAtStop : timeHeldAtStart);
+  return TimeBaseRefreshTime(movie.timeBase, nullptr) ==
+         (movie.rate >= 0 ? timeHeldAtStop : timeHeldAtStart);
 }
 
 void setVolume(MovieRecord& movie, std::int16_t volume) {
   movie.volume = volume;
-  forEachTrack(movie, [](TrackRecord& track) { tellHandler(track.handler(), MediaHandlerSetVolume, effectiveVolume(track)); });
+  forEachTrack(movie, [](TrackRecord& track) {
+    tellHandler(track.handler(), MediaHandlerSetVolume, effectiveVolume(track));
+  });
 }
 
 ErrorCode setMediaFlags(MovieRecord& movie, std::uint32_t value, std::uint32_t mask) {
@@ -220,8 +226,14 @@ constexpr Implementation operations[] = {
     answering<MovieGetTimeBase, getTimeBase>(),
     answering<MovieDisposeTimeCallbacks, disposeTimeCallbacks>(),
     answering<MovieChooseMasterClock, chooseMasterClock>(),
-    answering<MovieSetMasterTimeBase>([](MovieRecord& movie, TimeBase master, const ScaledTime* zero) { TimeBaseSetMaster(movie.timeBase, master, zero); }),
-    reporting<MovieSetMasterClock>([](MovieRecord& movie, ComponentReference clock, const ScaledTime* zero) { return TimeBaseSetClock(movie.timeBase, clock, zero); }),
+    answering<MovieSetMasterTimeBase>(
+        [](MovieRecord& movie, TimeBase master, const ScaledTime* zero) {
+          TimeBaseSetMaster(movie.timeBase, master, zero);
+        }),
+    reporting<MovieSetMasterClock>(
+        [](MovieRecord& movie, ComponentReference clock, const ScaledTime* zero) {
+          return TimeBaseSetClock(movie.timeBase, clock, zero);
+        }),
     reporting<MovieSetActive, setActive>(),
     answering<MovieIsActive, &MovieRecord::active>(),
     implements<MoviePrerollTracks, prerollTracks>(),

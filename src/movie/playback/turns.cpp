@@ -21,8 +21,10 @@ class Moment {
  public:
   Moment(const MovieRecord& movie, std::uint32_t flags) : flags_(flags) {
     TimeBaseGetTime(movie.timeBase, 0, &now_);
-    time_ = std::min(toTimeValue(rescale(now_.value, now_.scale, movie.header.timeScale)), movie.header.duration);
-    if (time_ >= (movie.segment.isSet() ? movie.segment.end : movie.header.duration)) flags_ |= idleAtEnd;
+    time_ = std::min(toTimeValue(rescale(now_.value, now_.scale, movie.header.timeScale)),
+                     movie.header.duration);
+    if (time_ >= (movie.segment.isSet() ? movie.segment.end : movie.header.duration))
+      flags_ |= idleAtEnd;
   }
 
   TimeValue time() const { return time_; }
@@ -52,7 +54,8 @@ class Turn {
     if (movie_.composition.needed) area_ = findAreaToCompose(changedShape);
     const bool draws = !movie_.composition.needed || area_;
     if (area_) beginComposing(movie_, *area_);
-    if (changedShape) forListed(false, [](TrackRecord& track) {
+    if (changedShape)
+      forListed(false, [](TrackRecord& track) {
         if (track.hasSize()) sendGeometry(track, track.display.resendMatrix, true);
       });
     forListed(false, [&](TrackRecord& track) {
@@ -72,7 +75,8 @@ class Turn {
   void forListed(bool usingOtherTracks, Visit visit) {
     const std::vector<Track>& list = movie_.display.drawingList;
     for (const Track track : std::vector(list))
-      if (std::ranges::count(list, track) && (*track)->display.usesOtherTracks == usingOtherTracks) visit(**track);
+      if (std::ranges::count(list, track) && (*track)->display.usesOtherTracks == usingOtherTracks)
+        visit(**track);
   }
 
   bool updateDisplay() {
@@ -113,26 +117,33 @@ class Turn {
 
   std::uint32_t flagsFor(const TrackRecord& track) const {
     if (track.display.direct) return 0;
-    const bool paintedOver = drewIntoBuffer_ || (area_ && meet(boxOf(track.display.region), *area_));
+    const bool paintedOver =
+        drewIntoBuffer_ || (area_ && meet(boxOf(track.display.region), *area_));
     return paintedOver ? idleSynchronous | idleMustDraw : idleSynchronous;
   }
 
   void letDraw(TrackRecord& track) {
     TrackDisplay& display = track.display;
-    const DrawingDestination to = track.hasSize() && display.current.port ? display.current : DrawingDestination{movie_.port, movie_.device};
+    const DrawingDestination to = track.hasSize() && display.current.port
+                                      ? display.current
+                                      : DrawingDestination{movie_.port, movie_.device};
     const PlainDrawingScope drawing(to);
     const std::uint32_t flags = flagsFor(track);
     const bool drew = moment_.idle(track, flags) & idleDrew;
-    const bool shouldHave = std::exchange(display.needsRedraw, false) || ((flags | moment_.flags()) & idleMustDraw);
+    const bool shouldHave =
+        std::exchange(display.needsRedraw, false) || ((flags | moment_.flags()) & idleMustDraw);
     if (!drew) {
       if (shouldHave && !display.seeThrough && hasArea(display.region))
-        MovieEraseRegion(movie_.self, to.port, nullptr, toWord<ScanRegion**>(Region::clipped(display.region, movie_.display.clip)));
+        MovieEraseRegion(
+            movie_.self, to.port, nullptr,
+            toWord<ScanRegion**>(Region::clipped(display.region, movie_.display.clip)));
       return;
     }
     drew_ = true;
     drewIntoBuffer_ |= !display.direct;
     if (!display.afterDraw) return;
-    const PlainDrawingScope afterwards(display.own.port ? sharedDestination(track) : DrawingDestination{});
+    const PlainDrawingScope afterwards(display.own.port ? sharedDestination(track)
+                                                        : DrawingDestination{});
     display.afterDraw(track.self, display.afterDrawReference);
   }
 
@@ -169,7 +180,8 @@ void serviceInTurn(std::uint32_t milliseconds) {
     serviceMovie(**movie, 0, nullptr);
     if (milliseconds != 0 && platform::clockMilliseconds() >= deadline) break;
   }
-  if (MovieClient* still = currentMovieClient()) still->nextMovie = static_cast<std::uint16_t>(next);
+  if (MovieClient* still = currentMovieClient())
+    still->nextMovie = static_cast<std::uint16_t>(next);
 }
 
 void taskMovies(Movie movie, std::uint32_t milliseconds) {

@@ -1,4 +1,5 @@
-// Callbacks that are due wait in their client's queue until the thread that they belong on comes by.
+// Callbacks that are due wait in their client's queue until the thread that they belong on comes
+// by.
 
 #include <algorithm>
 
@@ -43,7 +44,9 @@ void runCallbacks(TimeLock& lock, DeferredWork& work, std::uint8_t mode) {
 }
 
 void wakeServiceThread(DeferredWork& work) {
-  const auto waitsForIt = [](const SharedCallback& each) { return belongsTo(*each, deferredForService); };
+  const auto waitsForIt = [](const SharedCallback& each) {
+    return belongsTo(*each, deferredForService);
+  };
   if (work.closed || std::ranges::none_of(work.callbacks, waitsForIt)) return;
   if (!work.serviceTask.procedure) {
     work.serviceTask.argument = toWord(&work);

@@ -1,5 +1,5 @@
-// The default clock: the platform's milliseconds, counted as microseconds. A callback that waits for
-// a time has a timer, which is set anew whenever its time base changes.
+// The default clock: the platform's milliseconds, counted as microseconds. A callback that waits
+// for a time has a timer, which is set anew whenever its time base changes.
 
 #include <lumenfold/component_tables.h>
 #include <lumenfold/platform/clock.h>
@@ -52,7 +52,8 @@ void timerHasRunOut(TimerTask* task) {
   Alarm& alarm = *static_cast<Alarm*>(task);
   {
     const std::lock_guard lock(alarm.mutex);
-    if (isTimerTaskArmed(task) || !std::exchange(alarm.timerSet, false)) return;  // set anew, or called off
+    if (isTimerTaskArmed(task) || !std::exchange(alarm.timerSet, false))
+      return;  // set anew, or called off
     if (alarm.forServiceThread) {
       alarm.serviceQueued = true;
       QueueServiceThreadTask(&alarm.serviceTask);
@@ -241,16 +242,16 @@ struct MicroClock {
 
 extern "C" [[gnu::visibility("default")]] Word MicroClockComponentDispatch(
     const ComponentParamBlock* request, Word storage) {
-  using Table = ComponentSelectorTable<MicroClock, 0x10008,
-                                       Answers<ClockGetTime, &MicroClock::getTime>,
-                                       Answers<ClockNewCallback, &MicroClock::newCallback>,
-                                       Answers<ClockDisposeCallback, &MicroClock::disposeCallback>,
-                                       Answers<ClockSchedule, &MicroClock::schedule>,
-                                       Answers<ClockCancel, &MicroClock::cancel>,
-                                       Answers<ClockRateChanged, &MicroClock::rateChanged>,
-                                       Answers<ClockTimeChanged, &MicroClock::timeChanged>,
-                                       Answers<ClockSetTimeBase, &MicroClock::setTimeBase>,
-                                       Answers<ClockStartStopChanged, &MicroClock::startStopChanged>>;
+  using Table =
+      ComponentSelectorTable<MicroClock, 0x10008, Answers<ClockGetTime, &MicroClock::getTime>,
+                             Answers<ClockNewCallback, &MicroClock::newCallback>,
+                             Answers<ClockDisposeCallback, &MicroClock::disposeCallback>,
+                             Answers<ClockSchedule, &MicroClock::schedule>,
+                             Answers<ClockCancel, &MicroClock::cancel>,
+                             Answers<ClockRateChanged, &MicroClock::rateChanged>,
+                             Answers<ClockTimeChanged, &MicroClock::timeChanged>,
+                             Answers<ClockSetTimeBase, &MicroClock::setTimeBase>,
+                             Answers<ClockStartStopChanged, &MicroClock::startStopChanged>>;
   return Table::answer(request, storage);
 }
 

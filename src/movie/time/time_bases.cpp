@@ -59,12 +59,13 @@ void takeScale(const SharedTimeBase& base, TimeScale scale) {
 }
 
 /// Exactly one of clock and master is given. The time stays what it was.
-void changeSource(TimeLock& lock, const SharedTimeBase& base, const std::shared_ptr<ClockUse>& clock,
-                  const SharedTimeBase& master) {
+void changeSource(TimeLock& lock, const SharedTimeBase& base,
+                  const std::shared_ptr<ClockUse>& clock, const SharedTimeBase& master) {
   const ScaledTime time{readTime(lock, base), base->scale, base.get()};
   TimeBaseChange change(lock, base);
   leaveSource(lock, base);
-  const ScaledTime now = master ? ScaledTime{readTime(lock, master), master->scale, nullptr} : clock->reading;
+  const ScaledTime now =
+      master ? ScaledTime{readTime(lock, master), master->scale, nullptr} : clock->reading;
 
   // All in one hold of the lock: no other thread sees the new source with the old offset.
   base->clock = clock;

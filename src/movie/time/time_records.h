@@ -2,8 +2,8 @@
 // clocks' own threads all come here.
 //
 // One lock guards all these records. It is never held while a clock or a procedure runs, so every
-// routine that takes a TimeLock may give it up for a while. What it works on stays alive by a shared
-// pointer, but may have been disposed of by then.
+// routine that takes a TimeLock may give it up for a while. What it works on stays alive by a
+// shared pointer, but may have been disposed of by then.
 #pragma once
 
 #include <lumenfold/os_utilities.h>

@@ -43,7 +43,9 @@ TEST(MovieClients, TheSecondPhaseRemovesTheRecordThatItIsGiven) {
 TEST(MovieErrors, TheWordsKeepTheFirstAndTheProcedureGetsAll) {
   RegisterMovieClient();
   std::vector<ErrorCode> seen;
-  MovieClientSetErrorProc([](ErrorCode error, Word to) { fromWord<decltype(seen)*>(to)->push_back(error); }, toWord(&seen));
+  MovieClientSetErrorProc(
+      [](ErrorCode error, Word to) { fromWord<decltype(seen)*>(to)->push_back(error); },
+      toWord(&seen));
   MovieGetRate(nullptr);
   EXPECT_EQ(TrackSetEnabled.keepingError(nullptr, true), invalidMovieError);
   EXPECT_EQ(TakeMovieError(), invalidMovieError);

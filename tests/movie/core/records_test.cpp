@@ -33,7 +33,8 @@ TEST_F(Records, TracksGetIdsThatAreNeverUsedAgainAndAreFoundByThem) {
   EXPECT_EQ(TakeMovieError(), trackIndexError);
   EXPECT_EQ(MovieFindTrackOfKind(movie, 1, paintedMediaType, kindIsMediaType), second);
   TrackSetEnabled(second, false);
-  EXPECT_EQ(MovieFindTrackOfKind(movie, 1, paintedMediaType, kindIsMediaType | enabledTracksOnly), nullptr);
+  EXPECT_EQ(MovieFindTrackOfKind(movie, 1, paintedMediaType, kindIsMediaType | enabledTracksOnly),
+            nullptr);
   EXPECT_FALSE(MovieIsValid(reinterpret_cast<Movie>(second)));
   EXPECT_FALSE(MovieIsValid(reinterpret_cast<Movie>(&place)));
 }
@@ -114,12 +115,19 @@ TEST_F(Records, SamplesOutliveAChangeOfHandler) {
   const Handle store = AllocateHandle(0), data = handleOf("0123456789");
   const Handle reference = handleOf({reinterpret_cast<const char*>(&store), sizeof store});
   const Media media = TrackNewMedia(track, videoMediaType, 600, reference, "hndl"_4cc);
-  const ImageDescription image{.size = sizeof image, .codecType = "raw "_4cc, .width = 1, .height = 1, .depth = 32, .colorTableId = -1};
+  const ImageDescription image{.size = sizeof image,
+                               .codecType = "raw "_4cc,
+                               .width = 1,
+                               .height = 1,
+                               .depth = 32,
+                               .colorTableId = -1};
   const Handle description = handleOf({reinterpret_cast<const char*>(&image), sizeof image});
   ASSERT_EQ(MediaOpenDataHandlers(media), noError);
   EXPECT_EQ(MediaSetDataRefIndex(media, 2), dataReferenceIndexError);
   EXPECT_EQ(MediaAddSample(media, data, 0, 4, 30, nullptr, 1, 0, nullptr), parameterError);
-  for (const std::int32_t offset : {0, 4}) ASSERT_EQ(MediaAddSample(media, data, offset, 4, 30 + offset, description, 1, 0, nullptr), noError);
+  for (const std::int32_t offset : {0, 4})
+    ASSERT_EQ(MediaAddSample(media, data, offset, 4, 30 + offset, description, 1, 0, nullptr),
+              noError);
   MediaCloseDataHandlers(media);
   MediaSetSampleId(media, 2, 77);
   TrackInsertMedia(track, 100, 0, 64, fixedOne);
@@ -127,7 +135,8 @@ TEST_F(Records, SamplesOutliveAChangeOfHandler) {
   EXPECT_EQ(TrackFindSampleIdTime(track, 77, 0, 1, &time), noError);
   EXPECT_EQ(time, 130);
 
-  const ComponentDescription video{mediaHandlerType, videoMediaType, 0, 0, 0}, clock{clockComponentType, 0, 0, 0, 0};
+  const ComponentDescription video{mediaHandlerType, videoMediaType, 0, 0, 0},
+      clock{clockComponentType, 0, 0, 0, 0};
   EXPECT_EQ(MediaSetHandler(media, FindNextMatchingComponent(0, &clock)), wrongComponentTypeError);
   const InstanceReference old = MediaGetHandler(media);
   ASSERT_EQ(MediaSetHandler(media, FindNextMatchingComponent(0, &video)), noError);
@@ -142,15 +151,17 @@ TEST(SoundExtensions, AreAddedReplacedRemovedAndNotTrusted) {
   const Handle description = handleOf({reinterpret_cast<const char*>(&plain), sizeof plain});
   const auto get = [&](FourCharacterCode type) -> std::string {
     Handle found = nullptr;
-    if (const ErrorCode error = SoundDescriptionGetExtension(description, &found, type)) return std::to_string(error);
+    if (const ErrorCode error = SoundDescriptionGetExtension(description, &found, type))
+      return std::to_string(error);
     return found ? std::string(static_cast<char*>(*found), GetHandleLength(found)) : "none";
   };
   EXPECT_EQ(get("wave"_4cc), "-8971");
   SoundDescriptionAddExtension(description, handleOf("first"), "wave"_4cc);
   SoundDescriptionAddExtension(description, handleOf("b"), "more"_4cc);
   SoundDescriptionAddExtension(description, handleOf("xy"), "wave"_4cc);
-  EXPECT_EQ(std::string_view(static_cast<char*>(*description) + 52, GetHandleLength(description) - 52),
-            std::string_view("\0\0\0\x09moreb\0\0\0\x0Awavexy", 19));
+  EXPECT_EQ(
+      std::string_view(static_cast<char*>(*description) + 52, GetHandleLength(description) - 52),
+      std::string_view("\0\0\0\x09moreb\0\0\0\x0Awavexy", 19));
   EXPECT_EQ(get("wave"_4cc), "xy");
   SoundDescriptionRemoveExtension(description, "more"_4cc);
   EXPECT_EQ(get("more"_4cc), "none");

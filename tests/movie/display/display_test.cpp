@@ -1,3 +1,4 @@
+#include "handlers/media_tools.h"
 #include "support/painted_movies.h"
 #include "support/test_movies.h"
 
@@ -133,8 +134,117 @@ TEST_F(Display, RealVideoRestsWhileItIsStoppedAndGivesItsPictures) {
   drew();
   EXPECT_EQ(line(), "bbbbbbbb....");
   EXPECT_NE(contentsOf(asHandle(picture)).find(frameBytes(frames, 7)), std::string::npos);
-  DisposePicture(picture);
   EXPECT_EQ(drew(), 0u);
+  DisposePicture(picture);
+}
+
+TEST_F(Display, ATrackWithItsOwnPortDrawsWholeThereAndItsProcedureInTheMovies) {
+  const MemoryMovie video(newMovieActive);
+  const Track own = addVideoTrack(video, {.blue = 255});
+  MovieSetDisplayClipRegion(video, columns(0, 3));
+  DrawingPort* elsewhere = nullptr;
+  NewOffscreenWorld(&elsewhere, 32, &bounds, nullptr, nullptr, 0);
+  DrawingPort* seen = nullptr;
+  TrackSetDrawingDestination(
+      own, elsewhere, nullptr,
+      [](Track, Word to) {
+        return *fromWord<DrawingPort**>(to) = GetCurrentPort(nullptr), noError;
+      },
+      toWord(&seen));
+  TaskMovies(video, 0);
+  EXPECT_EQ(seen, world);
+  EXPECT_EQ(line(), "............");
+  std::uint32_t flags = 0;
+  MediaGetFlags(TrackGetMedia(own), &flags);
+  EXPECT_EQ(flags, mediaDrawsOutsideMoviePort);
+  SetCurrentPortAndDevice(elsewhere, nullptr);
+  EXPECT_EQ(line().substr(0, 8), "bbbbbbbb");
+
+  SetCurrentPortAndDevice(world, nullptr);
+  TrackSetDrawingDestination(own, nullptr, nullptr, nullptr, 0);
+  DisposeOffscreenWorld(elsewhere);
+  TaskMovies(video, 0);
+  EXPECT_EQ(line(), "bbb.........");
+}
+
+TEST_F(Display, AnInputMatrixComesBeforeTheOthersAndWhatItLeavesIsErased) {
+  const MemoryMovie video(newMovieActive);
+  const Track moving =
+      addVideoTrack(video, {.frames = 1, .frameDuration = 600, .width = 2, .blue = 255});
+  TrackSetOffset(addVideoTrack(video, {.width = 5}), 600);  // it only gives the other room
+  TransformMatrix doubled = identityMatrix, moved = identityMatrix;
+  doubled.m[0][0] = 2 * fixedOne;
+  MovieSetMatrix(video, &doubled);
+  moved.m[2][0] = 3 * fixedOne;
+  addInput(moving, matrixInput, {bytesOfValue(identityMatrix), bytesOfValue(moved)}, 60);
+  MovieStart(video);
+  playFor(video, 60);
+  EXPECT_EQ(line(), "bbbb........");
+  playFor(video, 100);
+  EXPECT_EQ(line(), "......bbbb..");
+  TrackGetDisplayMatrix(moving, &moved);
+  EXPECT_EQ(moved.m[2][0], 6 * fixedOne);
+}
+
+TEST_F(Display, OnTwoScreensTheDeeperOneUnderTheMovieCounts) {
+  DrawingPort* shallow = nullptr;
+  constexpr Rectangle toTheLeft{0, -100, 100, 0};
+  NewOffscreenWorld(&shallow, 8, &toTheLeft, nullptr, nullptr, 0);
+  GraphicsDevice **first = GetMainScreenDevice(), **second = GetOffscreenDevice(shallow);
+  (*second)->rect = toTheLeft;
+  (*first)->next = second;
+  MovieSetPortAndDevice(movie, &screen, nullptr);
+  addBar(0, 10, red, 0);
+  const struct {
+    Rectangle box;
+    int depth;
+    GraphicsDevice** device;
+  } cases[] = {
+      {{0, -20, 2, -10}, 8, second}, {{0, -5, 2, 5}, 32, first}, {{-9, 0, -7, 10}, 0, nullptr}};
+  for (const auto& each : cases) {
+    MovieSetBox(movie, &each.box);
+    GraphicsDevice** device = nullptr;
+    EXPECT_EQ(MovieGetTargetDepthAndDevice(movie, nullptr, &device), each.depth);
+    EXPECT_EQ(device, each.device);
+  }
+  (*first)->next = nullptr;
+  DisposeOffscreenWorld(shallow);
+}
+
+TEST_F(Display, TheColourTableIsTheMoviesOwnOrElseThatOfItsVideo) {
+  const MemoryMovie video;
+  const auto sizeOfTable = [&] {
+    ColorLookupTable** table = nullptr;
+    EXPECT_EQ(MovieGetColorTable(video, &table), noError);
+    const int size = table ? (*table)->lastIndex + 1 : 0;
+    DestroyHandle(asHandle(table));
+    return size;
+  };
+  const Media media = TrackGetMedia(addVideoTrack(video));
+  EXPECT_EQ(sizeOfTable(), 0);
+  ColorLookupTable **four = GetColorTableResource(2), **sixteen = GetColorTableResource(4);
+  (*four)->seed = NewColorSeed();  // a standard table would only be named
+  const TestHandle description(bytesOfValue(describeVideo({})));
+  SetDescriptionColorTable(reinterpret_cast<ImageDescription**>(Handle{description}), four);
+  MediaReplaceSampleDescription(media, 1, description);
+  EXPECT_EQ(sizeOfTable(), 4);
+  MovieSetColorTable(video, sixteen);
+  EXPECT_EQ(sizeOfTable(), 16);
+  MovieSetColorTable(video, nullptr);
+  EXPECT_EQ(sizeOfTable(), 4);
+}
+
+TEST_F(Display, AnotherMediaTimeScaleKeepsWhatShowsWhen) {
+  const MemoryMovie video(newMovieActive);
+  const Track track = addVideoTrack(video);
+  TrackDeleteSegment(track, 120, 120);
+  EXPECT_EQ(MediaSetTimeScale(TrackGetMedia(track), 0), parameterError);
+  for (const TimeScale scale : {1200, 300}) {
+    EXPECT_EQ(MediaSetTimeScale(TrackGetMedia(track), scale), noError);
+    EXPECT_EQ(MovieGetDuration(video), 480);
+    for (const auto& [time, frame] : {std::pair{0, 0}, {119, 1}, {120, 4}, {479, 9}})
+      EXPECT_EQ(sampleAt(track, time), frameBytes({}, frame)) << scale << ", " << time;
+  }
 }
 
 TEST_F(Display, EachClipCutsInItsOwnSpace) {
@@ -224,6 +334,18 @@ TEST_F(Display, ABlendedTrackMeetsThoseBehindItOnceInABufferOnlyOnTheScreen) {
     EXPECT_EQ(painterOf(back).port, each.port);
     lineAt(0);
   }
+}
+
+TEST_F(Display, OnlyWhatAHandlerCallsChangedIsComposedAnew) {
+  addBar(0, 6, red, 1);
+  Painter& blended = painterOf(addBar(2, 10, green, 0));
+  blended.drawFlags = 0;
+  use(&screen);
+  EXPECT_EQ(afterTurn(), "rryyyygggg..");
+  blended.color = blue;
+  blended.stale = true;
+  blended.changed = {0, 5, 2, 7};
+  EXPECT_EQ(afterTurn(), "rryyymbggg..");
 }
 
 TEST_F(Display, AClientsWorldTakesThePlaceOfTheBuffer) {

@@ -16,7 +16,8 @@ std::atomic<int> calls;
 void readTimeAndComeBack(TimeCallback callback, Word milliseconds) {
   ++calls;
   const TimeValue now = TimeBaseGetTime(TimeCallbackGetTimeBase(callback), 1000, nullptr);
-  TimeCallbackSchedule(callback, readTimeAndComeBack, milliseconds, whenGoingForward, now + static_cast<TimeValue>(milliseconds), 1000);
+  TimeCallbackSchedule(callback, readTimeAndComeBack, milliseconds, whenGoingForward,
+                       now + static_cast<TimeValue>(milliseconds), 1000);
 }
 
 Movie startLoopingMovie(bool withSound, Word callEvery = 6) {
@@ -29,13 +30,15 @@ Movie startLoopingMovie(bool withSound, Word callEvery = 6) {
   const TimeBase base = MovieGetTimeBase(movie);
   TimeBaseSetFlags(base, timeBaseLoops);
   EXPECT_EQ(MovieStart(movie), noError);
-  for (const std::uint16_t thread : {std::uint16_t{0}, callbackOnClockThread, callbackOnServiceThread})
+  for (const std::uint16_t thread :
+       {std::uint16_t{0}, callbackOnClockThread, callbackOnServiceThread})
     readTimeAndComeBack(TimeCallbackNew(base, callbackAtTime | thread), callEvery);
   return movie;
 }
 
 void playAWhile() {
-  for (const int enough = calls + 20; calls < enough; SleepAndPumpMessages(1, 0)) TaskMovies(nullptr, 0);
+  for (const int enough = calls + 20; calls < enough; SleepAndPumpMessages(1, 0))
+    TaskMovies(nullptr, 0);
 }
 
 TEST(Ending, AMovieGoesWhileItAndItsSlavePlay) {
@@ -55,7 +58,7 @@ TEST(Ending, TheLibraryStopsWhileMoviesPlay) {
     RegisterMovieClient();
     startLoopingMovie(true);
     startLoopingMovie(false, round == 0 ? 1 : 6);  // at 1 the timer thread never rests
- playAWhile();
+    playAWhile();
     EXPECT_EQ(LibraryTerminate(), 0);
     ASSERT_EQ(LibraryInitialize(0), 0);
     EXPECT_EQ(MovieClientGetCurrent(), nullptr);

@@ -32,12 +32,14 @@ TEST_F(Playing, TimeIsStartPlusRateTimesElapsedWithinOneUnit) {
             const std::uint32_t step = random() % 1500;
             putClockForward(step);
             elapsed += step;
-            Exact time = start * parts + Exact{elapsed} * scale * rate * (masterRate ? masterRate : fixedOne);
+            Exact time = start * parts +
+                         Exact{elapsed} * scale * rate * (masterRate ? masterRate : fixedOne);
             const Exact period = flags == timeBasePalindrome ? 2 * length : length;
             time = flags ? (time % period + period) % period : std::clamp<Exact>(time, 0, length);
             if (time > length) time = period - time;
             const Exact error = MovieGetTime(played, nullptr) - time / parts;
-            ASSERT_TRUE(error >= -1 && error <= 1) << scale << " " << rate << " " << flags << " " << masterRate << " " << elapsed;
+            ASSERT_TRUE(error >= -1 && error <= 1)
+                << scale << " " << rate << " " << flags << " " << masterRate << " " << elapsed;
           }
           EXPECT_EQ(MovieIsDone(played), flags == 0);
           MovieDispose(played);
@@ -114,14 +116,16 @@ TEST_F(Playing, AHandlersClockDrivesTheMovieUntilItsTrackGoes) {
 
 TEST_F(Playing, MoviesTakeTurnsWhenTimeIsShort) {
   std::vector<Painter*> painters;
-  for (const Movie each : {movie, MovieNew(0), MovieNew(newMovieActive), MovieNew(newMovieActive)}) {
+  for (const Movie each :
+       {movie, MovieNew(0), MovieNew(newMovieActive), MovieNew(newMovieActive)}) {
     painters.push_back(&painterOf(addTrack(each)));
     painters.back()->idleMilliseconds = 10;
   }
   const auto turnsAfter = [&](std::uint32_t milliseconds) {
     TaskMovies(nullptr, milliseconds);
     std::string turns;
-    for (const Painter* painter : painters) turns += std::to_string(painter->asked(MediaHandlerIdle.selector));
+    for (const Painter* painter : painters)
+      turns += std::to_string(painter->asked(MediaHandlerIdle.selector));
     return turns;
   };
   EXPECT_EQ(turnsAfter(0), "1011");
@@ -134,7 +138,9 @@ TEST_F(Playing, MoviesTakeTurnsWhenTimeIsShort) {
 TEST_F(Playing, ACallbackMayDisposeOfTheMovieWhoseTurnItIs) {
   addTrack(movie);
   const TimeCallback callback = TimeCallbackNew(MovieGetTimeBase(movie), callbackOnTimeJump);
-  TimeCallbackSchedule(callback, [](TimeCallback, Word gone) { MovieDispose(fromWord<Movie>(gone)); }, toWord(movie), 0, 0, 0);
+  TimeCallbackSchedule(
+      callback, [](TimeCallback, Word gone) { MovieDispose(fromWord<Movie>(gone)); }, toWord(movie),
+      0, 0, 0);
   MovieGoToEnd(movie);
   ServiceMovie(movie, 0, nullptr);
   EXPECT_EQ(MovieTableIndexOf(movie), 0u);
@@ -160,7 +166,8 @@ TEST_F(Playing, LoadingFollowsTheEditsInStepsAndAlwaysEnds) {
   auto& loads = painterOf(track).loads;
   using Loads = std::vector<std::array<std::int32_t, 3>>;
   EXPECT_EQ(MovieLoadRange(movie, 50, INT32_MAX, loadAndKeep), noError);
-  EXPECT_EQ(std::exchange(loads, {}), (Loads{{0, 1150, loadAndKeep | loadRestartProgress}, {1150, 850, loadAndKeep}}));
+  EXPECT_EQ(std::exchange(loads, {}),
+            (Loads{{0, 1150, loadAndKeep | loadRestartProgress}, {1150, 850, loadAndKeep}}));
   EXPECT_EQ(MovieLoadRange(movie, 300, 0, loadAroundStart), noError);
   EXPECT_EQ(std::exchange(loads, {}), (Loads{{200, 0, loadAroundStart | loadRestartProgress}}));
   EXPECT_EQ(TrackLoadIntoMemory(track, 600, INT32_MAX, 0), noError);
@@ -207,7 +214,8 @@ TEST_F(Playing, TheAlternateIsChosenByLanguageThenDepthThenSpeed) {
       TrackSetAlternate(tracks.back(), tracks.front());
     }
     MovieSetAutoAlternates(alternating, true);
-    for (std::size_t i = 0; i < tracks.size(); ++i) EXPECT_EQ(TrackIsEnabled(tracks[i]), i == each.chosen) << &each - cases << " " << i;
+    for (std::size_t i = 0; i < tracks.size(); ++i)
+      EXPECT_EQ(TrackIsEnabled(tracks[i]), i == each.chosen) << &each - cases << " " << i;
     MovieDispose(alternating);
     DisposeOffscreenWorld(world);
   }

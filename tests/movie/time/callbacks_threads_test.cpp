@@ -32,9 +32,11 @@ class Callbacks : public testing::Test {
   }
   ~Callbacks() override { UnregisterMovieClient(); }
 
-  TimeCallback schedule(Calls& calls, std::uint16_t type, std::int32_t flags, std::int32_t value = 0) {
+  TimeCallback schedule(Calls& calls, std::uint16_t type, std::int32_t flags,
+                        std::int32_t value = 0) {
     const TimeCallback callback = TimeCallbackNew(base, type);
-    EXPECT_EQ(TimeCallbackSchedule(callback, Calls::note, toWord(&calls), flags, value, 1000), noError);
+    EXPECT_EQ(TimeCallbackSchedule(callback, Calls::note, toWord(&calls), flags, value, 1000),
+              noError);
     return callback;
   }
 
@@ -44,7 +46,10 @@ class Callbacks : public testing::Test {
 
 std::thread::id serviceThread() {
   std::promise<std::thread::id> id;
-  ServiceTask task{nullptr, 0, [](Word to) { fromWord<decltype(id)*>(to)->set_value(std::this_thread::get_id()); }, toWord(&id)};
+  ServiceTask task{
+      nullptr, 0,
+      [](Word to) { fromWord<decltype(id)*>(to)->set_value(std::this_thread::get_id()); },
+      toWord(&id)};
   QueueServiceThreadTask(&task);
   letTimePass(0);
   return id.get_future().get();
@@ -78,8 +83,10 @@ TEST_F(Callbacks, EachKindFiresOnceOnTheThreadThatItsTypeNames) {
     EXPECT_EQ(calls[2].thread, service);
   }
   for (const int i : {1, 2}) {
-    EXPECT_TRUE(atTime[i].millisecond == 299 || atTime[i].millisecond == 300) << atTime[i].millisecond;
-    EXPECT_TRUE(atStop[i].millisecond == 499 || atStop[i].millisecond == 500) << atStop[i].millisecond;
+    EXPECT_TRUE(atTime[i].millisecond == 299 || atTime[i].millisecond == 300)
+        << atTime[i].millisecond;
+    EXPECT_TRUE(atStop[i].millisecond == 499 || atStop[i].millisecond == 500)
+        << atStop[i].millisecond;
   }
 }
 
@@ -87,7 +94,8 @@ TEST_F(Callbacks, ATimeCountsOnlyInItsDirectionAndAPassedOneAtOnce) {
   Calls forward, backward, passed;
   schedule(forward, callbackAtTime | callbackOnClockThread, whenGoingForward, -100);
   schedule(backward, callbackAtTime | callbackOnClockThread, whenGoingBackward, -100);
-  const TimeCallback callback = schedule(passed, callbackAtTime | callbackOnClockThread, whenGoingBackward, 50);
+  const TimeCallback callback =
+      schedule(passed, callbackAtTime | callbackOnClockThread, whenGoingBackward, 50);
   EXPECT_EQ(TimeCallbackSchedule(callback, Calls::note, 0, 0, 0, 0), parameterError);
   letTimePass(500);
   EXPECT_EQ(passed.count, 0) << "a stopped time base fires nothing";
@@ -101,17 +109,21 @@ TEST_F(Callbacks, ATimeCountsOnlyInItsDirectionAndAPassedOneAtOnce) {
 }
 
 TEST_F(Callbacks, RatesAreCompared) {
-  const std::pair<std::int32_t, int> cases[] = {{4, 0}, {8, 1}, {12, 0}, {16, 0}, {20, 0}, {24, 1}, {28, 1}};
+  const std::pair<std::int32_t, int> cases[] = {{4, 0},  {8, 1},  {12, 0}, {16, 0},
+                                                {20, 0}, {24, 1}, {28, 1}};
   Calls calls[std::size(cases)];
-  for (std::size_t i = 0; i < std::size(cases); ++i) schedule(calls[i], callbackOnRateChange | callbackOnClockThread, cases[i].first, fixedOne);
+  for (std::size_t i = 0; i < std::size(cases); ++i)
+    schedule(calls[i], callbackOnRateChange | callbackOnClockThread, cases[i].first, fixedOne);
   TimeBaseSetRate(base, 2 * fixedOne);
-  for (std::size_t i = 0; i < std::size(cases); ++i) EXPECT_EQ(calls[i].count, cases[i].second) << cases[i].first;
+  for (std::size_t i = 0; i < std::size(cases); ++i)
+    EXPECT_EQ(calls[i].count, cases[i].second) << cases[i].first;
   EXPECT_EQ(TimeCallbackNew(base, 5), nullptr);
 }
 
 TEST_F(Callbacks, WhatWaitsForTheClientCanBeTakenBack) {
   Calls calls;
-  const TimeCallback cancelled = schedule(calls, callbackOnTimeJump, 0), disposed = schedule(calls, callbackOnTimeJump, 0);
+  const TimeCallback cancelled = schedule(calls, callbackOnTimeJump, 0),
+                     disposed = schedule(calls, callbackOnTimeJump, 0);
   static int tasksRun;
   DeferredTask kept{nullptr, [](DeferredTask*) { ++tasksRun; }}, taken = kept;
   for (DeferredTask* task : {&kept, &taken, &kept}) DeferredTaskQueue(task);
@@ -131,7 +143,8 @@ TEST_F(Callbacks, StayArmedThroughTheLossOfAMasterAndOnANewClock) {
   Calls kept, disposed;
   schedule(kept, callbackAtTime | callbackOnClockThread, whenGoingForward, 100);
   TimeBaseSetMaster(base, master, nullptr);
-  const TimeCallback callback = schedule(disposed, callbackAtTime | callbackOnClockThread, whenGoingForward, 100);
+  const TimeCallback callback =
+      schedule(disposed, callbackAtTime | callbackOnClockThread, whenGoingForward, 100);
   TimeBaseDispose(master);
   TimeCallbackDispose(callback);
   letTimePass(200);
@@ -147,7 +160,9 @@ TEST_F(Callbacks, DisposingWaitsForARunOnAnotherThreadButNotOnItsOwn) {
   TimeBaseSetRate(base, fixedOne);
   for (const std::uint16_t thread : {callbackOnClockThread, callbackOnServiceThread}) {
     const TimeCallback itself = TimeCallbackNew(base, callbackAtTime | thread);
-    TimeCallbackSchedule(itself, [](TimeCallback own, Word) { TimeCallbackDispose(own); }, 0, whenGoingForward, -1, 1);
+    TimeCallbackSchedule(
+        itself, [](TimeCallback own, Word) { TimeCallbackDispose(own); }, 0, whenGoingForward, -1,
+        1);
     letTimePass(0);
     EXPECT_EQ(TimeCallbackGetType(itself), 0);
 
@@ -180,7 +195,8 @@ TEST_F(Callbacks, OneThatSchedulesItselfIsNeverLostAmongChanges) {
   static constexpr TimeCallbackProc again = [](TimeCallback own, Word procedure) {
     ++runs;
     const TimeValue now = TimeBaseGetTime(TimeCallbackGetTimeBase(own), 1000, nullptr);
-    TimeCallbackSchedule(own, fromWord<TimeCallbackProc>(procedure), procedure, whenGoingForward, now + 8, 1000);
+    TimeCallbackSchedule(own, fromWord<TimeCallbackProc>(procedure), procedure, whenGoingForward,
+                         now + 8, 1000);
   };
   TimeBaseSetRate(base, fixedOne);
   for (const std::uint16_t thread : {callbackOnClockThread, callbackOnServiceThread}) {

@@ -31,7 +31,12 @@ TEST(ScaledTimes, RescalingCutsAndSometimesAddsOne) {
     std::int64_t value;
     TimeScale from, to;
     std::int64_t expected;
-  } cases[] = {{1, 3, 1000, 334}, {1, 600, 1000, 1}, {999, 1000, 600, 599}, {-999, 1000, 600, -599}, {INT64_MAX, 600, 1000, INT64_MAX}, {5, 0, 600, 3000}};
+  } cases[] = {{1, 3, 1000, 334},
+               {1, 600, 1000, 1},
+               {999, 1000, 600, 599},
+               {-999, 1000, 600, -599},
+               {INT64_MAX, 600, 1000, INT64_MAX},
+               {5, 0, 600, 3000}};
   for (const auto& each : cases) {
     ScaledTime time{each.value, each.from, nullptr};
     ScaledTimeConvertScale(&time, each.to);
@@ -62,7 +67,8 @@ TEST_F(TimeBases, LoopsEndWhateverTheirRange) {
   TimeBaseSetFlags(base, timeBaseLoops);
   TimeBaseSetRate(base, fixedOne);
   setRange(0, 7, 1'000'000);
-  for (int i = 0; i < 3; ++i) putClockForward(2'000'000'000);  // also beyond 32 bits of milliseconds
+  for (int i = 0; i < 3; ++i)
+    putClockForward(2'000'000'000);  // also beyond 32 bits of milliseconds
   EXPECT_EQ(TimeBaseGetTime(base, 0, nullptr), 6'000'000'000'000 % 7);
   setRange(900, 200);
   putClockForward(5);
@@ -119,8 +125,10 @@ struct SlowClock {
 
 TEST_F(TimeBases, AConvertedMomentIsTheOneAtWhichTheOtherGetsThere) {
   const ComponentDescription description{clockComponentType, "slow"_4cc, "test"_4cc, 0, 0};
-  using Table = ComponentSelectorTable<SlowClock, 1, Answers<ClockGetTime, &SlowClock::getTime>, Answers<ClockGetRate, &SlowClock::getRate>>;
-  const OwnedInstance clock(OpenComponentInstance(RegisterComponentEntry(&description, Table::answer, 0, nullptr, nullptr, nullptr)));
+  using Table = ComponentSelectorTable<SlowClock, 1, Answers<ClockGetTime, &SlowClock::getTime>,
+                                       Answers<ClockGetRate, &SlowClock::getRate>>;
+  const OwnedInstance clock(OpenComponentInstance(
+      RegisterComponentEntry(&description, Table::answer, 0, nullptr, nullptr, nullptr)));
   const TimeBase slave = TimeBaseNew(), sibling = TimeBaseNew(), stranger = TimeBaseNew();
   TimeBaseSetMaster(slave, base, nullptr);
   TimeBaseSetClock(stranger, clock, nullptr);
