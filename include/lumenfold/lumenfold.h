@@ -92,12 +92,14 @@
 #include <lumenfold/sliders.h>
 #include <lumenfold/text_edit.h>
 #include <lumenfold/windows.h>
+#include <lumenfold/wired_actions.h>
 
 // Movies
 #include <lumenfold/atom_containers.h>
 #include <lumenfold/media.h>
 #include <lumenfold/movie_atoms.h>
 #include <lumenfold/movie_clients.h>
+#include <lumenfold/movie_controller.h>
 #include <lumenfold/movie_display.h>
 #include <lumenfold/movie_editing.h>
 #include <lumenfold/movie_exchange.h>

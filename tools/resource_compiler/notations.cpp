@@ -6,6 +6,7 @@
 #include <span>
 #include <variant>
 
+#include "images.h"
 #include "resource_data.h"
 
 namespace lumenfold::resource_compiler {
@@ -391,6 +392,8 @@ constexpr Notation notations[] = {
     {"component", "thng"_4cc, readComponent}, {"dialog", "DLOG"_4cc, readDialog},
     {"alert", "ALRT"_4cc, readAlert},         {"items", "DITL"_4cc, readItems},
     {"control", "CNTL"_4cc, readControl},     {"menu", "MENU"_4cc, readMenu},
+    {"strip", "mcpm"_4cc, readStrip},         {"pattern", "ppat"_4cc, readPattern},
+    {"picture", "PICT"_4cc, readPicture},     {"coloricon", "cicn"_4cc, readColorIcon},
 };
 
 }  // namespace

@@ -56,6 +56,10 @@ void ResourceCompiler::compile(std::string_view fileName, std::string_view sourc
   while (!in.atEnd()) {
     const int line = in.peek().line;
     const std::string keyword = in.word();
+    if (keyword == "piece") {
+      readPiece(in, pieces);
+      continue;
+    }
     const Notation* notation = findNotation(keyword);
     if (!notation) in.fail("there is no kind of resource called " + keyword, line);
     Resource resource = readHead(in, *notation);

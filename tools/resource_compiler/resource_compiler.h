@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "canvas.h"
 #include "source_reader.h"
 
 namespace lumenfold::resource_compiler {
@@ -40,6 +41,8 @@ class ResourceCompiler {
                      std::vector<std::uint8_t> data);
   /// Says that some source must hold the resource, which is named at a place.
   void need(FourCharacterCode type, std::int16_t id, std::string place);
+  /// Of images, as far as they have been read.
+  Pieces pieces;
 
  private:
   using Key = std::pair<FourCharacterCode, std::int16_t>;

@@ -1,0 +1,111 @@
+// Rectangles from plain numbers, and the scopes in which a controller draws.
+#pragma once
+
+#include <lumenfold/offscreen.h>
+#include <lumenfold/shapes.h>
+
+#include <memory>
+
+#include "drawing/ports/ports.h"
+#include "movie/display/regions.h"
+
+namespace lumenfold::controller {
+
+constexpr std::int16_t coordinate(std::int64_t value) {
+  return static_cast<std::int16_t>(std::clamp<std::int64_t>(value, INT16_MIN, INT16_MAX));
+}
+constexpr Rectangle rect(int top, int left, int bottom, int right) {
+  return {coordinate(top), coordinate(left), coordinate(bottom), coordinate(right)};
+}
+constexpr Rectangle inset(const Rectangle& r, int dh, int dv) {
+  return rect(r.top + dv, r.left + dh, r.bottom - dv, r.right - dh);
+}
+constexpr Rectangle columns(const Rectangle& r, int left, int right) {
+  return rect(r.top, left, r.bottom, right);
+}
+constexpr Rectangle movedTo(const Rectangle& r, int left, int top) {
+  return rect(top, left, top + heightOf(r), left + widthOf(r));
+}
+inline Rectangle united(Rectangle a, const Rectangle& b) {
+  enlarge(a, b);
+  return a;
+}
+
+/// From a port's coordinates to the screen's.
+inline PointVH screenOffsetOf(const DrawingPort* port) {
+  const Rectangle& bounds = pixelsOf(*port)->bounds;
+  return {coordinate(-bounds.top), coordinate(-bounds.left)};
+}
+inline Rectangle onScreen(const Rectangle& local, const DrawingPort* port) {
+  const PointVH by = screenOffsetOf(port);
+  return offset(local, by.h, by.v);
+}
+inline PointVH localIn(const DrawingPort* port, PointVH global) {
+  const PointVH by = screenOffsetOf(port);
+  return {coordinate(global.v - by.v), coordinate(global.h - by.h)};
+}
+
+/// The outer pixels of a region.
+inline Region rimOf(ScanRegion** region, std::int16_t width) {
+  Region rim = Region::copyOf(region);
+  if (!rim) return rim;
+  InsetRegion(rim, width, width);
+  SubtractRegions(region, rim, rim);
+  return rim;
+}
+
+/// Makes a port current for a scope.
+class InPort {
+ public:
+  explicit InPort(DrawingPort* port) { SetCurrentPortAndDevice(port, nullptr); }
+
+ private:
+  CurrentPortScope before_;
+};
+
+/// The same with a plain pen, black on white, and a clip (null: none); the port gets its own back.
+class Painting {
+ public:
+  Painting(DrawingPort* port, ScanRegion** clip) : port_(port) {
+    CopyPenSettings(&pen_);
+    GetForegroundRGB(&foreground_);
+    GetBackgroundRGB(&background_);
+    if (clip_) GetPortClipRegion(clip_);
+    if (clip_) clip ? SetPortClipRegion(clip) : ClipPortToRect(&wideOpenRectangle);
+    ResetPen();
+    SetForeColorConstant(blackColor);
+    SetBackColorConstant(whiteColor);
+  }
+  ~Painting() {
+    if (clip_) SetPortClipRegion(clip_);
+    SetBackgroundRGB(&background_);
+    SetForegroundRGB(&foreground_);
+    RestorePenSettings(&pen_);
+  }
+
+ private:
+  InPort port_;
+  Region clip_ = Region::empty();
+  PenSettings pen_;
+  RGBTriple foreground_, background_;
+};
+
+/// For std::unique_ptr: lets go through an operation.
+template <const auto& Dispose>
+struct DisposedBy {
+  void operator()(auto* object) const { Dispose(object); }
+};
+using OwnedWorld = std::unique_ptr<DrawingPort, DisposedBy<DisposeOffscreenWorld>>;
+using OwnedColors = std::unique_ptr<ColorLookupTable*, DisposedBy<DisposeColorTable>>;
+using OwnedPattern = std::unique_ptr<PixelPattern*, DisposedBy<DisposePixelPattern>>;
+
+/// With its pixels locked; null when it can't be made.
+inline OwnedWorld newWorld(FourCharacterCode format, const Rectangle& bounds,
+                           ColorLookupTable** colors) {
+  DrawingPort* world = nullptr;
+  if (NewOffscreenWorld(&world, format, &bounds, colors, nullptr, 0) != 0) return nullptr;
+  LockOffscreenPixels(GetOffscreenPixelMap(world));
+  return OwnedWorld(world);
+}
+
+}  // namespace lumenfold::controller
