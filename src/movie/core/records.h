@@ -178,13 +178,13 @@ struct MovieDisplay {
 struct MovieComposition {
   bool needed = false;  // the movie draws this way, even if it got no buffer
   bool bufferWanted = false;
+  bool inUse = false;  // tracks are drawing: the buffer stays until their turn is over
   ScanRegion** region = nullptr;
   DrawingDestination buffer;
   GraphicsDevice** target = nullptr;  // the screen that it was made for
   std::uint32_t colorSeed = 0;        // and its colours then
 
-  ImageDecompressionSequence* sequence =
-      nullptr;  // of the image manager: moves the buffer to the port
+  ImageDecompressionSequence* sequence = nullptr;  // moves the buffer to the port
   ScanRegion** sequenceClip = nullptr;
   DrawingDestination clientWorld;  // while there is one, the movie makes no buffer
   std::int32_t hints = 0;          // negative forbids a buffer

@@ -229,7 +229,7 @@ void beginComposing(MovieRecord& movie, const Rectangle& area) {
   } else if (movie.port && composition.region) {
     // Tracks that draw directly are not asked to draw again, so their pixels must stay.
     SetCurrentPortAndDevice(movie.port, movie.device);
-    eraseForMovie(movie, movie.display.visible,
+    eraseForMovie(movie, Region::copyOf(movie.display.visible),
                   Region::clipped(Region::of(area), composition.region));
   }
 }

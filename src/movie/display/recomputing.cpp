@@ -79,6 +79,10 @@ bool changeIsDue(const MovieRecord& movie, TimeValue time) {
 
 void settleComposition(MovieRecord& movie) {
   MovieComposition& composition = movie.composition;
+  if (composition.inUse) {
+    movie.display.recompute = true;  // the next turn comes here again
+    return;
+  }
   composition.bufferWanted = composition.region != nullptr;
   if (composition.bufferWanted && composition.clientWorld.port) {
     composition.needed = true;

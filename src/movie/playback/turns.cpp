@@ -51,6 +51,15 @@ class Turn {
   bool take() {
     forListed(true, [this](TrackRecord& track) { moment_.idle(track, 0); });
     const bool changedShape = updateDisplay();
+    const bool wasInUse = std::exchange(movie_.composition.inUse, true);
+    drawTracks(changedShape);
+    movie_.composition.inUse = wasInUse;
+    movie_.display.fullRedraw = false;
+    return drew_;
+  }
+
+ private:
+  void drawTracks(bool changedShape) {
     if (movie_.composition.needed) area_ = findAreaToCompose(changedShape);
     const bool draws = !movie_.composition.needed || area_;
     if (area_) beginComposing(movie_, *area_);
@@ -65,11 +74,8 @@ class Turn {
       letDraw(track);
     });
     if (area_) endComposing(movie_, *area_, drewIntoBuffer_);
-    movie_.display.fullRedraw = false;
-    return drew_;
   }
 
- private:
   /// A handler, or a client's procedure, may change the list on the way.
   template <typename Visit>
   void forListed(bool usingOtherTracks, Visit visit) {

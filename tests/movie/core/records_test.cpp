@@ -1,17 +1,13 @@
 #include <cstring>
 
+#include "support/handles.h"
 #include "support/painted_movies.h"
+#include "support/stored_atoms.h"
 
 namespace lumenfold {
 namespace {
 
 using Records = PaintedMovie;
-
-Handle handleOf(std::string_view bytes) {
-  Handle handle = nullptr;
-  NewHandleFromBytes(bytes.data(), &handle, static_cast<std::int32_t>(bytes.size()));
-  return handle;
-}
 
 TEST_F(Records, TracksGetIdsThatAreNeverUsedAgainAndAreFoundByThem) {
   const Track first = addTrack(movie, {}, {}, 900), second = addTrack(movie);
@@ -110,10 +106,28 @@ TEST_F(Records, AnotherTimeScaleConvertsEveryTimeOrNone) {
   EXPECT_EQ(MediaToMovieDuration(TrackGetMedia(track), 150, 3 * fixedOne), 100);
 }
 
+TEST_F(Records, ATrackWithAScaleOfItsOwnGetsItsPlaceWithTheMoviesNewOne) {
+  using namespace stored;
+  constexpr int ownScale = 100, duration = 50, pendingOffset = 30;
+  const std::string track =
+      atom("tkhd", longs({15, 1, 2, 1, ownScale, duration, pendingOffset, 0, 0, 0}) + identity() +
+                       longs({0, 0})) +
+      atom("edts", atom("elst", longs({0, 1, duration, 0, fixedOne}))) + videoMedia(5, 0);
+  const Handle bytes = newHandle(atom("moov", movieHeader(duration) + atom("trak", track)));
+  Movie opened = nullptr;
+  ASSERT_EQ(MovieNewFromHandle(&opened, bytes, newMovieWithoutResolving, nullptr), noError);
+  DestroyHandle(bytes);
+  for (const TimeScale scale : {1200, 600}) {  // the second time it is a track like any other
+    EXPECT_EQ(MovieSetTimeScale(opened, scale), noError);
+    EXPECT_EQ(TrackGetOffset(MovieGetTrackByIndex(opened, 1)), scale / 20);
+    EXPECT_EQ(MovieGetDuration(opened), scale / 20 + scale / 2);
+  }
+}
+
 TEST_F(Records, SamplesOutliveAChangeOfHandler) {
   const Track track = MovieNewTrack(movie, fixedOne, fixedOne, 0);
-  const Handle store = AllocateHandle(0), data = handleOf("0123456789");
-  const Handle reference = handleOf({reinterpret_cast<const char*>(&store), sizeof store});
+  const Handle store = AllocateHandle(0), data = newHandle("0123456789");
+  const Handle reference = newHandle({reinterpret_cast<const char*>(&store), sizeof store});
   const Media media = TrackNewMedia(track, videoMediaType, 600, reference, "hndl"_4cc);
   const ImageDescription image{.size = sizeof image,
                                .codecType = "raw "_4cc,
@@ -121,7 +135,7 @@ TEST_F(Records, SamplesOutliveAChangeOfHandler) {
                                .height = 1,
                                .depth = 32,
                                .colorTableId = -1};
-  const Handle description = handleOf({reinterpret_cast<const char*>(&image), sizeof image});
+  const Handle description = newHandle({reinterpret_cast<const char*>(&image), sizeof image});
   ASSERT_EQ(MediaOpenDataHandlers(media), noError);
   EXPECT_EQ(MediaSetDataRefIndex(media, 2), dataReferenceIndexError);
   EXPECT_EQ(MediaAddSample(media, data, 0, 4, 30, nullptr, 1, 0, nullptr), parameterError);
@@ -148,7 +162,7 @@ TEST_F(Records, SamplesOutliveAChangeOfHandler) {
 
 TEST(SoundExtensions, AreAddedReplacedRemovedAndNotTrusted) {
   const SoundDescription plain{.size = sizeof plain};
-  const Handle description = handleOf({reinterpret_cast<const char*>(&plain), sizeof plain});
+  const Handle description = newHandle({reinterpret_cast<const char*>(&plain), sizeof plain});
   const auto get = [&](FourCharacterCode type) -> std::string {
     Handle found = nullptr;
     if (const ErrorCode error = SoundDescriptionGetExtension(description, &found, type))
@@ -156,9 +170,9 @@ TEST(SoundExtensions, AreAddedReplacedRemovedAndNotTrusted) {
     return found ? std::string(static_cast<char*>(*found), GetHandleLength(found)) : "none";
   };
   EXPECT_EQ(get("wave"_4cc), "-8971");
-  SoundDescriptionAddExtension(description, handleOf("first"), "wave"_4cc);
-  SoundDescriptionAddExtension(description, handleOf("b"), "more"_4cc);
-  SoundDescriptionAddExtension(description, handleOf("xy"), "wave"_4cc);
+  SoundDescriptionAddExtension(description, newHandle("first"), "wave"_4cc);
+  SoundDescriptionAddExtension(description, newHandle("b"), "more"_4cc);
+  SoundDescriptionAddExtension(description, newHandle("xy"), "wave"_4cc);
   EXPECT_EQ(
       std::string_view(static_cast<char*>(*description) + 52, GetHandleLength(description) - 52),
       std::string_view("\0\0\0\x09moreb\0\0\0\x0Awavexy", 19));
@@ -178,7 +192,7 @@ TEST(SoundExtensions, AreAddedReplacedRemovedAndNotTrusted) {
 TEST(MovieHelpers, ALengthBeyondAHandleIsNotEqual) {
   const auto equal = [](std::int32_t length, std::string_view a, std::string_view b) {
     const std::string head(reinterpret_cast<char*>(&length), sizeof length);
-    return LengthPrefixedEqual(handleOf(head + std::string(a)), handleOf(head + std::string(b)));
+    return LengthPrefixedEqual(newHandle(head + std::string(a)), newHandle(head + std::string(b)));
   };
   EXPECT_TRUE(equal(6, "abc", "abd"));
   EXPECT_FALSE(equal(7, "abc", "abd"));

@@ -348,6 +348,24 @@ TEST_F(Display, OnlyWhatAHandlerCallsChangedIsComposedAnew) {
   EXPECT_EQ(afterTurn(), "rryyymbggg..");
 }
 
+TEST_F(Display, AQuestionInTheMiddleOfATurnDoesNotTakeTheBufferAway) {
+  addBar(0, 6, red, 1);
+  const Track blended = addBar(4, 10, green, 0, 300);
+  painterOf(blended).drawFlags = 0;
+  use(&screen);
+  const auto askLate = [](Track track, Word) {
+    platform::putClockForward(600);  // beyond the blended track's end
+    MoviePointInMovie(TrackGetMovie(track), {});
+    return noError;
+  };
+  TrackSetDrawingDestination(blended, nullptr, nullptr, askLate, 0);
+  MovieStart(movie);
+  TaskMovies(movie, 0);
+  EXPECT_EQ(line().substr(0, 6), "rrrryy");
+  EXPECT_EQ(afterTurn(), "rrrrrr......");
+  EXPECT_EQ(painterOf(blended).port, &screen);
+}
+
 TEST_F(Display, AClientsWorldTakesThePlaceOfTheBuffer) {
   addBar(0, 6, red, 1);
   const Track blended = addBar(4, 10, green, 0);
