@@ -159,6 +159,50 @@ TEST_F(Buffered, IsKeptWhenTheImageMovesAndCanBeShownLater) {
   EXPECT_FALSE(playing.outFlags & frameOutFlag::newBuffer);
 }
 
+TEST_F(Buffered, RowsThatWereNotDecodedDoNotBleedIntoAnEnlargedPart) {
+  codec.capabilities.bandMinimum = 8;
+  const Rectangle to = rectAt(0, 0, 32, 6);
+  playing.place(rectAt(0, 0, 16, 3), to);
+  const auto filled = [&](int h, int v, std::uint32_t old) {
+    return plain::contains(to, h, v) ? 0x204060 : old;
+  };
+  EXPECT_TRUE(plain::drawsAs(world, filled, [&] { playing.show(TestImage(16, 12, 0x204060)); }));
+  playing.place(rectAt(0, 0, 16, 3), rectAt(1, 1, 32, 6));
+  ASSERT_EQ(playing.show(image), noError);
+  EXPECT_FALSE(playing.outFlags & frameOutFlag::newBuffer);
+}
+
+TEST_F(Buffered, HasTheSizeThatItsCodecAsksFor) {
+  codec.capabilities.capabilityFlags = codecCan::chooseBufferSize | codecCan::scale;
+  codec.draws = false;
+  codec.duringPreflight = [](CodecDecompressParams& params) {
+    params.bufferWidth = 16, params.bufferHeight = 6;
+  };
+  ASSERT_EQ(playing.show(image), noError);
+  EXPECT_EQ(codec.lastBand.destinationPixMap.bounds, rectAt(0, 0, 16, 6));
+  EXPECT_EQ(codec.lastBand.stopLine, 12);
+}
+
+TEST_F(Buffered, MayBeMadeAheadOfTheFrame) {
+  const Handle formats = AllocateClearedHandle(8);
+  *static_cast<FourCharacterCode*>(*formats) = 32;
+  const auto prepare = [&] {
+    std::uint8_t made = 0;
+    const ErrorCode error = PrepareIntermediateBuffer(
+        playing.sequence, *mapOf(world), mayChainBuffer, 16, 12, 1, 1,
+        reinterpret_cast<FourCharacterCode**>(formats), nullptr, 0, false, &made, nullptr, nullptr);
+    return error != noError ? error : made;
+  };
+  EXPECT_EQ(prepare(), 1);
+  EXPECT_NE(playing.chain(), nullptr);
+  ASSERT_EQ(playing.show(image), noError);
+  EXPECT_EQ(shown(), image);
+  *static_cast<FourCharacterCode*>(*formats) = 0;
+  EXPECT_EQ(prepare(), parameterError);
+  EXPECT_EQ(playing.chain(), nullptr);
+  DestroyHandle(formats);
+}
+
 TEST_F(Buffered, MayBeForbidden) {
   for (const std::uint16_t flag :
        {frameFlag::refuseBuffer, frameFlag::noNewBuffer, frameFlag::transferOnly})

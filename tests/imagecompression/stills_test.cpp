@@ -6,6 +6,7 @@
 #include "support/jpeg_streams.h"
 #include "support/picture_walker.h"
 #include "support/pictures.h"
+#include "support/run_length_extension.h"
 
 namespace {
 
@@ -197,6 +198,27 @@ TEST(Stills, AMattePicksPixelsAndNeverBlends) {
   EXPECT_EQ(picked[2], 0);
 }
 
+TEST(Stills, ACompressedMatteWorksForImagesAndForPixels) {
+  const auto left = [](int x, int) { return x < 12 ? 0 : 0xFFFFFF; };
+  const Still matte(paintedImage(20, 10, left), rawCodecType, pixelFormat::grey8);
+  const Still still(TestImage(20, 10, 0x102030), rawCodecType);
+  const ImageWorld pixels(32, 20, 10);
+  storeImage(still.decoded(), pixels.map());
+  DecompressParams image, compressedMatte;
+  FillDecompressParams(&image, still.description, still.data.data(), 0, nullptr, nullptr);
+  FillDecompressParams(&compressedMatte, matte.description, matte.data.data(), 0, nullptr, nullptr);
+  const plain::World world(32, pixels.bounds);
+  const auto picked = [](int h, int, std::uint32_t old) { return h < 12 ? 0x102030 : old; };
+  for (const BitmapRecord* each : std::array<BitmapRecord*, 2>{&image, *pixels.handle()}) {
+    EraseRectangle(&pixels.bounds);
+    EXPECT_TRUE(plain::drawsAs(world, picked, [&] {
+      EXPECT_EQ(CallImageDrawingProc(each, &pixels.bounds, &identityMatrix, sourceCopy, nullptr,
+                                     &compressedMatte, nullptr, 0),
+                noError);
+    }));
+  }
+}
+
 TEST(Stills, ThePortsClipAndHiddenPenHold) {
   const Still still(TestImage(8, 8, 0x102030), rawCodecType);
   const plain::World world(32);
@@ -317,6 +339,74 @@ TEST(Stills, ImagesAndFramesAreDrawnOnEveryScreenUnderThem) {
   }
 }
 
+TEST(Stills, EachScreenGetsTheDataFromItsStart) {
+  SetCurrentDevice(GetMainScreenDevice());
+  const SecondScreen screens;
+  const TestCodec codec;
+  const TestImage image = noiseImage(30, 20);
+  Playing playing(image);
+  playing.place(image.bounds(), rectAt(1010, 0, 30, 20));
+  static std::vector<std::int32_t> asked;
+  static ErrorCode answer = noError;
+  const DataLoadingProcRecord loading{[](const std::uint8_t**, std::int32_t count, Word) {
+    asked.push_back(count);
+    return answer;
+  }};
+  SequenceSetDataLoadingProc(playing.sequence, &loading, 4096);
+  ASSERT_EQ(playing.show(image), noError);
+  EXPECT_EQ(screens.shown(1010, 30, 20), image);
+  EXPECT_EQ(asked, (std::vector{0, 1}));
+  answer = endOfFileError;
+  EXPECT_EQ(playing.show(image), codecLoadingError);
+}
+
+TEST(Stills, AOneBitPortOnTheScreenGetsAllColors) {
+  SetCurrentDevice(GetMainScreenDevice());
+  DrawingPort port;
+  InitializeDrawingPort(&port);
+  SetPortOrigin(-20, -10);
+  const auto shown = [] {
+    const platform::desktop::Image screen = platform::desktop::picture();
+    return paintedImage(9, 7, [&](int x, int y) { return screen.at(23 + x, 14 + y); });
+  };
+  const TestImage image = noiseImage(9, 7), next = noiseImage(9, 7, 1);
+  EXPECT_EQ(Still(image, rawCodecType).draw(rectAt(3, 4, 9, 7)), noError);
+  EXPECT_EQ(shown(), image);
+  {
+    const TestCodec codec;
+    Playing playing(next);
+    playing.place(next.bounds(), rectAt(3, 4, 9, 7));
+    EXPECT_EQ(playing.show(next), noError);
+    EXPECT_EQ(shown(), next);
+  }
+  ReleaseDrawingPort(&port);
+}
+
+TEST(Stills, ATransferGoesToAnUncompressedCodecThatWantsTheDestinationsDepth) {
+  TestCodec codec(100, rawCodecType);
+  codec.capabilities.wantedPixelSize = 32;
+  codec.draws = false;
+  ComponentReference own = 0;
+  FindCodecComponents(rawCodecType, CodecChoiceAny, nullptr, &own);
+  CaptureComponentEntry(own, codec.component);
+  DisposeImageSequence(NewImageSequence(0));  // the instance of earlier transfers goes with it
+  const ImageWorld source(24, 20, 10);
+  const plain::World world(32, rectAt(0, 0, 40, 20));
+  const plain::Clip corner{[&] {
+    plain::PixelSet set(world.pixels().bounds);
+    set.toggle(rectAt(20, 10, 20, 10));
+    return set;
+  }()};
+  TransferPixMapToDestination(*source.handle(), *mapOf(world), &source.bounds,
+                              &world.pixels().bounds, sourceCopy, corner.region);
+  EXPECT_EQ(codec.bands, 1);
+  EXPECT_EQ(codec.lastBand.data, source.map().base);
+  EXPECT_EQ(codec.lastBand.sourceRect, rectAt(10, 5, 10, 5));
+  EXPECT_EQ(codec.lastBand.destinationRect, rectAt(20, 10, 20, 10));
+  DisposeImageSequence(NewImageSequence(0));
+  UncaptureComponentEntry(own);
+}
+
 // ---- Recording ---------------------------------------------------------------------------------
 
 std::vector<PictureOpcode> imageOpcodesOf(const std::function<void()>& draw) {
@@ -380,6 +470,34 @@ TEST(Recording, AFailedLoadLeavesAWholeOpcodeAndAMatteNeedsItsCodec) {
   });
   ASSERT_EQ(opcodes.size(), 2u);
   EXPECT_EQ(opcodes[0].data.substr(158), std::string(20, 1) + std::string(26, 0));
+}
+
+TEST(Recording, AMatteStandsBeforeTheImageAsRunLengths) {
+  registerRunLengthCodec();
+  const Still still(TestImage(5, 3, 0x010101), rawCodecType);
+  const plain::World matte(8, rectAt(7, 9, 5, 3));
+  const auto opcodes =
+      imageOpcodesOf([&] { EXPECT_EQ(still.draw(identityMatrix, mapOf(matte)), noError); });
+  ASSERT_EQ(opcodes.size(), 2u);
+  const std::string& data = opcodes[0].data;
+  const std::size_t matteSize = static_cast<std::uint8_t>(data[45]);
+  EXPECT_EQ(data.substr(46, 8), "\0\0\0\0\0\3\0\5"_bytes);
+  EXPECT_EQ(data.substr(76, 4), "rle ");
+  EXPECT_EQ(data.substr(76 + matteSize, 4), "raw ");
+}
+
+TEST(Recording, AnOldPictureHoldsAnImageAsDitheredBits) {
+  const Still still(photograph(80, 60), rawCodecType);
+  Canvas drawn(0);
+  ASSERT_EQ(still.draw(frame), noError);
+  Canvas played(0);
+  const std::string blank = played.pixels();
+  const Picture picture([&] { EXPECT_EQ(still.draw(frame), noError); });
+  EXPECT_EQ(played.pixels(), blank);
+  EXPECT_EQ(bytesOf(picture.handle).substr(10, 2), "\x11\1");
+  PlayPictureInRect(picture.handle, &frame);
+  EXPECT_NE(played.pixels(), blank);
+  EXPECT_EQ(played.pixels(), drawn.pixels());
 }
 
 }  // namespace

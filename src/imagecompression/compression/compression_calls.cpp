@@ -166,6 +166,8 @@ ErrorCode runCompressionFrame(Sequence& sequence, PixelMap** source, const Recta
   sequence.sourceRect = rect ? *rect : (*source)->bounds;
   sequence.compression.sizeOut = size;
   sequence.compression.similarityOut = similarity;
+  const CurrentPortScope scope;
+  setThreadCurrentPort(sequence.port);
   const ImageOperation operation{completion};
   return RunImageOperation(&operation, compressFrameMode, &sequence, nullptr, &sequence.sourceRect,
                            source, data, walkFlag::everyDevice);

@@ -178,6 +178,15 @@ Rectangle matteRectOf(const Sequence& sequence, const Band& band) {
   return mapRectangle(band.destination, sequence.destinationRect, sequence.maskRect);
 }
 
+/// The chain's image ends with the band: a filter that enlarges must not take in the rows below.
+void cutChainToBand(Sequence& chain, const IntermediateBuffer& buffer, const Band& band) {
+  if (buffer.layout.kind != BufferLayout::sameSize) return;
+  const auto rows = static_cast<std::int16_t>(band.stopLine - band.startLine);
+  if (std::exchange((*chain.description)->height, rows) == rows) return;
+  chain.dataSize = mapOf(*buffer.world).bytesPerRow() * rows;
+  chain.askedSourceRect = {};  // its geometry counts as new
+}
+
 FrameResult drawByChain(Frame& frame, const Band& band, const ImageOperation& operation) {
   Sequence& sequence = frame.sequence;
   Sequence& chain = *sequence.chainedSequence;
@@ -187,6 +196,7 @@ FrameResult drawByChain(Frame& frame, const Band& band, const ImageOperation& op
   chain.opColor = sequence.opColor;
   if (chain.detour.isTaken() != sequence.detour.isTaken()) chain.preflightPending = true;
   chain.detour = sequence.detour;
+  cutChainToBand(chain, sequence.buffer, band);
   setGeometry(chain, band.inBuffer, band.matrix);
   const Rectangle matteRect = frame.matte ? matteRectOf(sequence, band) : chain.maskRect;
   if (chain.maskPixMap != sequence.maskPixMap || chain.maskRect != matteRect ||

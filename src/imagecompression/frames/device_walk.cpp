@@ -259,6 +259,7 @@ ErrorCode runFrameWithParams(Sequence& sequence, const void* data, std::int32_t 
   constexpr std::uint32_t walkFlags = walkFlag::everyDevice | walkFlag::withinVisibleRegion |
                                       walkFlag::openPortClip | walkFlag::matchPortColors;
   if (!sequence.ownedDescription) return parameterError;
+  if (flags & frameFlag::keepBuffer) flags |= frameFlag::useBuffer;
   sequence.callFlags = flags;
   // The size of a loading procedure's buffer stays; that of an earlier frame says nothing.
   if (size != 0 || !sequence.dataLoadingProc.procedure) sequence.dataSize = size;

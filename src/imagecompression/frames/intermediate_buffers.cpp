@@ -230,9 +230,11 @@ bool chainStillFits(Sequence& sequence, const BufferRequest& request) {
   if (!chain || chain->transferMode != request.mode) return false;
   return std::ranges::any_of(request.formats, [&](FourCharacterCode format) {
     const Candidate candidate = candidateFor(sequence, request, format);
+    if (!candidate.description || candidate.shape != sequence.buffer.shape) return false;
+    (*candidate.description)->height = (*chain->description)->height;  // that of its last band
     std::uint8_t accepted = 0;
     SequenceAcceptsDescription(chain, candidate.description.get(), &accepted);
-    return accepted && candidate.shape == sequence.buffer.shape;
+    return accepted != 0;
   });
 }
 

@@ -23,7 +23,7 @@ namespace {
 using Slot = ColorIndexTableSlot;
 using OwnedTable = OwnedRecord<ColorIndexTable>;
 
-constexpr std::uint16_t usedRecently = 0x2000;
+constexpr std::uint16_t usedRecently = 0x2000, inOwnMemory = 0x4000;
 constexpr std::size_t indexCount = 256;
 constexpr std::int32_t translationSize = 1036, fourBitTranslationSize = 2060,
                        directColorsSize = 0x10010, ditheringSize = 4416;
@@ -183,6 +183,7 @@ ErrorCode makeColorIndexTable(ColorLookupTable** source, GraphicsDevice** device
     if ((slot = slotToReuse())) {
       clear(*slot);
       slot->table = *out;
+      slot->flags = inOwnMemory;
     }
   }
   if (slot) {

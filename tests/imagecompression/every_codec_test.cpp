@@ -1,0 +1,215 @@
+// The library's own codecs behind the manager: whatever the place, the size, the clip and the
+// destination, the image shows where it should, and nothing else changes.
+
+#include <lumenfold/platform/desktop.h>
+
+#include <deque>
+
+#include "images.h"
+#include "support/jpeg_streams.h"
+#include "support/run_length_extension.h"
+#include "support/test_windows.h"
+
+namespace {
+
+namespace desktop = platform::desktop;
+using Bytes = std::vector<std::uint8_t>;
+
+constexpr int width = 46, height = 38;
+const Rectangle whole = rectAt(0, 0, width, height);
+
+/// Smooth, so that every codec and every filter come close to it.
+std::uint32_t slopeAt(double x, double y) {
+  return rgbOf(static_cast<int>(40 + 4 * x), static_cast<int>(50 + 4 * y), 128);
+}
+
+/// A field of Motion JPEG A: its sizes and the way to the next one stand before the tables.
+void appendField(Bytes& frame, int firstRow) {
+  const Bytes stream = jpegOf(
+      paintedImage(width, height / 2, [=](int x, int y) { return slopeAt(x, 2 * y + firstRow); }));
+  Bytes header{0xFF, 0xD8, 0xFF, 0xE1, 0, 42, 0, 0, 0, 0, 'm', 'j', 'p', 'g'};
+  const std::size_t size = stream.size() + 44;
+  for (const std::size_t number : {size, size, firstRow == 0 ? size : 0})
+    for (const int shift : {24, 16, 8, 0})
+      header.push_back(static_cast<std::uint8_t>(number >> shift));
+  header.resize(46);
+  frame.insert(frame.end(), header.begin(), header.end());
+  frame.insert(frame.end(), stream.begin() + 2, stream.end());
+}
+
+struct Sample : Still {
+  Sample(FourCharacterCode type, std::int16_t depth)
+      : Still(paintedImage(width, height, slopeAt),
+              type == jpegType || type == "mjpa"_4cc ? rawCodecType : type, depth) {
+    if (type == jpegType) data = jpegOf(paintedImage(width, height, slopeAt));
+    if (type == "mjpa"_4cc) {
+      data.clear();
+      for (const int firstRow : {0, 1}) appendField(data, firstRow);
+      const Handle twoFields = AllocateClearedHandle(2);
+      *static_cast<std::uint8_t*>(*twoFields) = 2;
+      AddDescriptionExtension(description, twoFields, "fiel"_4cc);
+      DestroyHandle(twoFields);
+    }
+    description->codecType = type;
+    description->dataSize = static_cast<std::int32_t>(data.size());
+  }
+
+  ErrorCode show(const Playing& playing) const {
+    return RunDecompressionFrame(playing.sequence, data.data(), description->dataSize, 0, nullptr,
+                                 nullptr);
+  }
+  std::string name() const {
+    std::string text;
+    for (const int shift : {24, 16, 8, 0})
+      text += static_cast<char>(description->codecType >> shift);
+    return text + " of " + std::to_string(description->depth) + " bits";
+  }
+};
+
+std::deque<Sample> samples() {
+  registerRunLengthCodec();
+  std::deque<Sample> all;
+  for (const std::int16_t depth : {8, 16, 24, 32}) all.emplace_back(rawCodecType, depth);
+  for (const std::int16_t depth : {8, 24}) all.emplace_back(runLengthCodecType, depth);
+  for (const FourCharacterCode type : {"yuv2"_4cc, "cvid"_4cc, jpegType, "mjpa"_4cc})
+    all.emplace_back(type, 24);
+  return all;
+}
+
+/// `shows(x, y)` says where the part of the image, stretched to `to`, must be; elsewhere `after`
+/// must be as `before`. Dithered pixels may be far off.
+template <typename Shows>
+testing::AssertionResult showsSlope(const TestImage& before, const TestImage& after,
+                                    const Rectangle& part, const Rectangle& to, bool indexed,
+                                    Shows shows) {
+  const double across = double(part.right - part.left) / (to.right - to.left),
+               down = double(part.bottom - part.top) / (to.bottom - to.top);
+  const int tolerance = (indexed ? 100 : 20) + static_cast<int>(4 * std::max(across, down));
+  for (int v = 0; v < after.height; ++v) {
+    for (int h = 0; h < after.width; ++h) {
+      const bool inside = plain::contains(to, h, v) && shows(h, v);
+      const std::uint32_t wanted = inside ? slopeAt(part.left + (h + 0.5 - to.left) * across - 0.5,
+                                                    part.top + (v + 0.5 - to.top) * down - 0.5)
+                                          : before.at(h, v);
+      const std::uint32_t got = after.at(h, v);
+      const auto near = [&](auto channel) {
+        return std::abs(channel(got) - channel(wanted)) <= tolerance;
+      };
+      if (got != wanted && !(inside && near(redOf) && near(greenOf) && near(blueOf)))
+        return testing::AssertionFailure()
+               << (inside ? "inside" : "outside") << ", at " << h << ", " << v << std::hex << ": "
+               << got << ", not " << wanted;
+    }
+  }
+  return testing::AssertionSuccess();
+}
+
+std::string textOf(const Rectangle& r) {
+  return testing::PrintToString(
+      std::vector<int>{r.left, r.top, r.right - r.left, r.bottom - r.top});
+}
+
+TEST(EveryCodec, DrawsAnyPartAtAnySizeWithAnyClip) {
+  constexpr int quarters[] = {4, 4, 8, 2, 1, 6};
+  std::mt19937 random;
+  const Rectangle bounds = rectAt(0, 0, 70, 60);
+  for (const Sample& sample : samples()) {
+    for (const FourCharacterCode format : {8u, pixelFormat::little565, 24u, pixelFormat::bgra}) {
+      const plain::World world(format, bounds);
+      const Playing playing(sample.description);
+      for (int round = 0; round < 8; ++round) {
+        const Rectangle part = random() % 3 ? whole : plain::randomRectangle(random, whole);
+        const int size = quarters[random() % std::size(quarters)];
+        const Rectangle to = rectAt(plain::between(random, -9, 25), plain::between(random, -9, 25),
+                                    std::max((part.right - part.left) * size / 4, 1),
+                                    std::max((part.bottom - part.top) * size / 4, 1));
+        const plain::Clip clip{plain::randomSet(random, bounds, plain::between(random, 1, 4))};
+        const bool clipped = random() % 2;
+        playing.place(part, to);
+        SequenceSetClip(playing.sequence, clipped ? clip.region : nullptr);
+        const int mode = random() % 2 ? ditherCopy : sourceCopy;
+        SequenceSetTransferMode(playing.sequence, mode, nullptr);
+        PaintRectangle(&bounds);
+        const TestImage before = imageOf(world);
+        const ErrorCode error = sample.show(playing);
+        SCOPED_TRACE(sample.name() + " into " + std::to_string(format) + textOf(part) + textOf(to) +
+                     (clipped ? " clipped " : " ") + std::to_string(mode));
+        EXPECT_TRUE(error == noError || error == nothingVisibleError) << error;
+        EXPECT_TRUE(showsSlope(before, imageOf(world), part, to,
+                               format == 8 || sample.description->depth == 8,
+                               [&](int h, int v) { return !clipped || clip.set.has(h, v); }));
+      }
+    }
+  }
+}
+
+// ---- Windows -----------------------------------------------------------------------------------
+
+enum Way { directDraw, dci, gdi };
+
+class InAWindow : public testing::TestWithParam<std::tuple<Way, int>> {
+ protected:
+  InAWindow() {
+    LibraryTerminate();
+    desktop::setMode({screen.right, screen.bottom, depth});
+    desktop::setDirectAccess(way == directDraw, way == dci);
+    mustSucceed(LibraryInitialize(startWithoutSound));
+  }
+
+  static TestImage picture() {
+    TestImage image(screen.right, screen.bottom);
+    image.pixels = desktop::picture().pixels;
+    return image;
+  }
+
+  static constexpr Rectangle screen{0, 0, 110, 120};
+  const Way way = std::get<Way>(GetParam());
+  const int depth = std::get<int>(GetParam());
+};
+
+bool covers(const platform::RECT& area, int h, int v) {
+  return h >= area.left && h < area.right && v >= area.top && v < area.bottom;
+}
+
+TEST_P(InAWindow, FramesAndImagesFollowItAndSpareWhatCoversIt) {
+  const Rectangle places[] = {rectAt(3, 2, width, height), rectAt(-4, 0, 2 * width, 2 * height),
+                              rectAt(5, 5, width / 2, height / 2)};
+  std::size_t turn = way;
+  for (const Sample& sample : samples()) {
+    const Rectangle& to = places[turn++ % std::size(places)];
+    const TestWindow window(rectAt(20, 30, 80, 60));
+    window.paint({});
+    const Playing playing(sample.description);
+    playing.place(whole, to);
+    std::optional<TestWindow> cover;
+    const auto check = [&](const char* state) {
+      for (const bool asFrame : {true, false}) {
+        SCOPED_TRACE(sample.name() + textOf(to) + state + (asFrame ? ", a frame" : ", an image"));
+        window.paint({});
+        const TestImage before = picture();
+        EXPECT_EQ(asFrame ? sample.show(playing) : sample.draw(to), noError);
+        const platform::RECT client = window.client(),
+                             covered = cover ? cover->frame() : platform::RECT{};
+        const Rectangle onScreen = rectAt(client.left + to.left, client.top + to.top,
+                                          to.right - to.left, to.bottom - to.top);
+        EXPECT_TRUE(showsSlope(
+            before, picture(), whole, onScreen, depth == 8 || sample.description->depth == 8,
+            [&](int h, int v) { return covers(client, h, v) && !covers(covered, h, v); }));
+      }
+    };
+    check("open");
+    cover.emplace(rectAt(44, 70, 70, 30));
+    check("covered");
+    MoveWindowTo(window, 28, 41, false);
+    check("moved under its cover");
+    cover.reset();
+    MoveWindowTo(window, -12, 95, false);
+    check("partly off the screen");
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(, InAWindow,
+                         testing::Values(std::tuple(directDraw, 16), std::tuple(dci, 32),
+                                         std::tuple(gdi, 8)));
+
+}  // namespace
