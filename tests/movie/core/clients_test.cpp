@@ -3,6 +3,8 @@
 
 #include <vector>
 
+#include "support/compiled_resources.h"
+
 namespace lumenfold {
 namespace {
 
@@ -36,6 +38,16 @@ TEST(MovieClients, TheSecondPhaseRemovesTheRecordThatItIsGiven) {
   MovieClientDispose(old, disposeClientsRecord);
   EXPECT_NE(MovieClientGetCurrent(), nullptr);
   EXPECT_NE(MovieNew(0), nullptr);
+  UnregisterMovieClient();
+  EXPECT_EQ(MovieClientGetCurrent(), nullptr);
+}
+
+TEST(MovieClients, AHostsResourcesMayDoWithoutRegisteringAndActivating) {
+  const CompiledResources resources("data 'CN94' 0 { bytes 0 }  data 'XCOD' 1 { bytes 0 }");
+  const Movie movie = MovieNew(0);
+  ASSERT_NE(movie, nullptr);
+  MovieSetRate(movie, fixedOne);
+  EXPECT_TRUE(MovieIsActive(movie));
   UnregisterMovieClient();
   EXPECT_EQ(MovieClientGetCurrent(), nullptr);
 }
