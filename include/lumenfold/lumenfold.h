@@ -89,7 +89,9 @@
 #include <lumenfold/file_dialogs.h>
 #include <lumenfold/lists.h>
 #include <lumenfold/menus.h>
+#include <lumenfold/settings_panels.h>
 #include <lumenfold/sliders.h>
+#include <lumenfold/sound_settings.h>
 #include <lumenfold/text_edit.h>
 #include <lumenfold/windows.h>
 #include <lumenfold/wired_actions.h>

@@ -18,8 +18,6 @@ inline constexpr std::uint16_t progressFlatten = 1, progressInsertTrack = 2,
 
 /// In place of a procedure: the progress component's window, which has a Stop button.
 inline const auto standardProgressWindow = fromWord<ProgressProc>(-1);
-/// Its procedure takes the instance as its reference value.
-inline constexpr ComponentRequest<2, std::int32_t(ProgressProc* out)> ProgressComponentGetProc;
 
 inline constexpr Operation<2, 410, void(Movie, ProgressProc, Word reference)> MovieSetProgressProc;
 

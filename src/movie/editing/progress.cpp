@@ -21,7 +21,7 @@ struct Listener {
 Listener listenerOf(ProgressProc procedure, Word reference, InstanceReference component) {
   if (procedure != standardProgressWindow) return {procedure, reference};
   Listener listener = {nullptr, component};
-  if (component) ProgressComponentGetProc(component, &listener.procedure);
+  if (component) StdProgressGetIndexedTitleProcedure(component, &listener.procedure);
   return listener;
 }
 
