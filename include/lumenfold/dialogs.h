@@ -79,10 +79,11 @@ inline constexpr Operation<0x0c, 47,
 
 /// An item's control or, for a user item, the procedure that draws it.
 struct DialogItemContents {
-  constexpr DialogItemContents(std::nullptr_t = nullptr) {}
+  DialogItemContents() = default;
+  DialogItemContents(std::nullptr_t) : word(0) {}
   DialogItemContents(ControlHandle control) : word(toWord(control)) {}
   DialogItemContents(UserItemProc draw) : word(toWord(draw)) {}
-  Word word = 0;
+  Word word;
 };
 /// A control other than the item's own takes that one's place and belongs to the dialog then.
 inline constexpr Operation<0x0c, 25,

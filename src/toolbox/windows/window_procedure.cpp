@@ -238,13 +238,12 @@ LRESULT passMessageOn(HWND window, std::uint32_t message, WPARAM wParam, LPARAM 
 }
 
 bool registerWindowClass(const char* name, std::uint32_t style, WNDPROC procedure) {
-  const bool isForDialogs = std::string_view(name) == dialogWindowClass;
   const WNDCLASSA description{
       .style = style,
       .lpfnWndProc = procedure,
       .hInstance = GetModuleHandleA(nullptr),
       .hCursor = LoadCursorA(nullptr, IDC_ARROW),
-      .hbrBackground = systemColorBrush(isForDialogs ? COLOR_BTNFACE : COLOR_WINDOW),
+      .hbrBackground = systemColorBrush(COLOR_WINDOW),
       .lpszClassName = name};
   return RegisterClassA(&description);
 }

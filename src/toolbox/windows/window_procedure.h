@@ -20,8 +20,7 @@ platform::LRESULT clientWindowProcedure(platform::HWND, std::uint32_t message, p
 platform::LRESULT passMessageOn(platform::HWND, std::uint32_t message, platform::WPARAM,
                                 platform::LPARAM);
 
-/// With the arrow cursor and the window colour; for dialogs that of buttons, which their controls
-/// take as their ground. False when the name is taken.
+/// With the arrow cursor and the window colour. False when the name is taken.
 bool registerWindowClass(const char* name, std::uint32_t style, platform::WNDPROC procedure);
 
 /// For any procedure that the window system calls.
