@@ -56,8 +56,12 @@ bool isCancel(const ToolboxEvent* event) {
 bool checkUserCancel(ToolboxEvent* out) {
   ToolboxEvent waiting, taken;
   if (!EventAvailableNative(eventMask::keyDown, &waiting) || !isCancel(&waiting)) return false;
-  // A key that is still a message becomes an event only now, and would stay in the queue.
-  if (!EventGetNext(eventMask::keyDown, &taken)) EventGetNext(eventMask::keyDown, &taken);
+  // The key may be an event by now, or still messages, which would be seen again.
+  MSG message;
+  while (PeekMessageA(&message, nullptr, WM_KEYFIRST, WM_KEYLAST, PM_NOREMOVE) &&
+         translateVirtualKey(message.wParam) == waiting.message)
+    PeekMessageA(&message, nullptr, message.message, message.message, PM_REMOVE);
+  EventGetNext(eventMask::keyDown, &taken);
   if (out) *out = waiting;
   return true;
 }
