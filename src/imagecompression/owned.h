@@ -23,6 +23,16 @@ struct WorldDisposer {
 };
 using OwnedWorld = std::unique_ptr<DrawingPort, WorldDisposer>;
 
+struct BlockDisposer {
+  void operator()(std::uint8_t* block) const { DisposePointerBlock(block); }
+};
+using OwnedBlock = std::unique_ptr<std::uint8_t, BlockDisposer>;
+
+/// Null without memory.
+inline OwnedBlock newBlock(std::int32_t size) {
+  return OwnedBlock(static_cast<std::uint8_t*>(AllocatePointer(size)));
+}
+
 /// Null without memory.
 template <typename Record>
 OwnedRecord<Record> copyOfRecord(Record** record) {

@@ -52,6 +52,8 @@ class PlaybackScope {
 
 }  // namespace
 
+PicturePlayer* currentPlayer() { return current.player; }
+
 /// Gives the port a clean state and a clip region that is empty until the picture sets one.
 bool PicturePlayer::preparePort() {
   recordedClip_ = NewEmptyRegion();
@@ -106,6 +108,7 @@ PicturePlayer::~PicturePlayer() {
 static constexpr std::uint16_t endOfPicture = 0xFF;
 
 std::uint16_t PicturePlayer::readOpcode() {
+  if (givenBack_) return *std::exchange(givenBack_, std::nullopt);
   if (version_ == 1) return readPicture<std::uint8_t>();
   if (drawingState().pictureReadPosition % 2 != 0) skipPictureData(1);
   return readPicture<std::uint16_t>();
@@ -118,7 +121,7 @@ ErrorCode PicturePlayer::play() {
     if (failed() || opcode == endOfPicture) break;
     run(opcode);
   }
-  return drawingError();
+  return failed() ? drawingError() : errorAtEnd_;
 }
 
 void PicturePlayer::run(std::uint16_t opcode) {
@@ -200,8 +203,10 @@ void PicturePlayer::setPortState(std::uint16_t opcode) {
     case 0x0D:
       port_.textSize = readPicture<std::uint16_t>();
       return;
-    case 0x10:  // the text's ratio: its characters aren't drawn
-      return skipPictureData(8);
+    case 0x10:
+      textNumerator_ = readPicture<PointVH>();
+      textDenominator_ = readPicture<PointVH>();
+      return;
     case 0x11:
       return readVersion();
     case 0x12:
@@ -362,8 +367,17 @@ void PicturePlayer::passText(std::uint16_t opcode) {
   };
   if (opcode & 1) advance(at.h);
   if (opcode == 0x2A || opcode == 0x2B) advance(at.v);
-  skipPictureData(readPicture<std::uint8_t>());
+  char text[UINT8_MAX];
+  const auto length = readPicture<std::uint8_t>();
+  readPictureData(text, length);
+  movePenToText(fraction);
+  if (&port_ == portThatKeepsText && !failed())
+    recordText({text, length}, textNumerator_, textDenominator_);
   globals().highlightModeFlags |= highlightUsedUp;  // as drawn text does
+}
+
+void PicturePlayer::movePenToText(std::uint16_t fraction) {
+  const PointVH at = textLocation_;
   if (version_ == 1 || !port_.isColor()) {
     port_.penLocation = mapped(at);
     return;

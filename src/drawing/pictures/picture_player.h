@@ -4,6 +4,7 @@
 
 #include <lumenfold/shapes.h>
 
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -24,10 +25,16 @@ class PicturePlayer {
   ErrorCode play();
   void setFrame(const Rectangle& frame) { frame_ = frame; }
 
+  // For the procedures of further opcodes
+  std::uint16_t readOpcode();
+  /// The next readOpcode answers it again.
+  void giveBack(std::uint16_t opcode) { givenBack_ = opcode; }
+  /// The play goes on, and ends with this error unless another comes.
+  void failAtEnd(ErrorCode error) { errorAtEnd_ = error; }
+
  private:
   static bool failed() { return drawingError() != noError; }
   bool preparePort();
-  std::uint16_t readOpcode();
   void run(std::uint16_t opcode);
   void setPortState(std::uint16_t opcode);
   void setColor(std::uint16_t opcode);
@@ -45,9 +52,8 @@ class PicturePlayer {
   void drawPolygon(std::uint16_t opcode);
   void drawRegion(std::uint16_t opcode);
   void passText(std::uint16_t opcode);
+  void movePenToText(std::uint16_t fraction);
   void drawBits(bool hasPlaceholder, bool hasMask);
-  void drawBands(PixelMap& map, const Rectangle& from, const Rectangle& to, std::int16_t mode,
-                 ScanRegion** mask);
   void passComment(bool hasData);
   void passOpcode(std::uint16_t opcode);
 
@@ -72,10 +78,19 @@ class PicturePlayer {
   bool prepared_ = false;
 
   std::uint16_t version_ = 1;
+  std::optional<std::uint16_t> givenBack_;
+  ErrorCode errorAtEnd_ = noError;
   Rectangle lastRect_{};
+  PointVH textNumerator_{1, 1}, textDenominator_{1, 1};
   PointVH lineEnd_{}, textLocation_{}, ovalSize_{};
   std::uint16_t penFraction_ = penInPixelCentre;
   std::vector<std::pair<std::uint16_t, std::uint16_t>> fonts_;  // recorded number, number here
 };
+
+/// Of the picture that is being played, or null.
+PicturePlayer* currentPlayer();
+
+/// No player draws text. The one that plays into this port hands it to the port's open picture.
+inline const DrawingPort* portThatKeepsText = nullptr;
 
 }  // namespace lumenfold

@@ -130,7 +130,7 @@ static bool isSound(const PixelMap& map) {
          width * map.pixelSize <= std::int64_t{rowBytes} * 8;
 }
 
-PixelMap readPixelMap(ColorTableFollows follows) {
+PixelMap readPixelMap(ColorTableFollows follows, std::uint32_t* tableField) {
   PixelMap map{};
   map.rowBytes = readPicture<std::uint16_t>();
   map.bounds = readPicture<Rectangle>();
@@ -146,7 +146,9 @@ PixelMap readPixelMap(ColorTableFollows follows) {
     map.componentCount = readPicture<std::uint16_t>();
     map.componentSize = readPicture<std::uint16_t>();
     map.format = readPicture<std::uint32_t>();
-    skipPictureData(8);
+    const auto table = readPicture<std::uint32_t>();
+    if (tableField) *tableField = table;
+    skipPictureData(4);
     if (bitsPerPixel(map.format) != map.pixelSize) map.format = map.pixelSize;
     if (follows == ColorTableFollows::always || map.pixelSize <= 8)
       map.colorTable = readColorTable();

@@ -4,6 +4,8 @@
 
 #include <lumenfold/shapes.h>
 
+#include <functional>
+
 #include "drawing/pictures/picture_pixels.h"
 #include "storage/byte_order.h"
 
@@ -34,11 +36,15 @@ Polygon** readPicturePolygon();
 
 /// A pixel map or, without the flag in its row bytes, a bitmap. The colour table is the caller's.
 enum class ColorTableFollows { indexedPixels, always };
-PixelMap readPixelMap(ColorTableFollows follows);
+PixelMap readPixelMap(ColorTableFollows follows, std::uint32_t* tableField = nullptr);
 
 /// Rows one below the other; false after an error.
 bool readPixelRows(const StoredRows& rows, int count, std::uint8_t* out);
 void skipPixelRows(const StoredRows& rows, int count);
+/// Reads all rows, as many at a time as there is room for. While `draw` gets their part of `from`,
+/// the map holds just them.
+void readPixelBands(PixelMap& map, const Rectangle& from,
+                    const std::function<void(const Rectangle& band)>& draw);
 
 /// The standard procedures for a picture's data, comments and further opcodes.
 void installPictureProcedures(ColorDrawingProcRecord& procedures);

@@ -103,10 +103,10 @@ PictureRecorder* newRecorder(const DrawingPort& port, std::uint16_t version) {
 }
 
 RecordedPicture** beginRecording(const Rectangle& frame, std::uint16_t version,
-                                 PictureHeader header) {
+                                 PictureHeader header, bool headerHolds = false) {
   DrawingPort* const port = currentPort();
   if (!port || port->pictureRecording) return nullptr;
-  if (port->isColor()) {
+  if (port->isColor() && !headerHolds) {
     version = pictureVersion2;
     header = {.sourceRect = frame};
   }
@@ -189,6 +189,15 @@ constexpr Implementation operations[] = {
 const OperationList pictureRecordingOperations{operations};
 
 }  // namespace
+
+RecordedPicture** beginRecordingInSourceRect(const Rectangle& frame,
+                                             const PictureHeaderParams& header) {
+  return beginRecording(frame, pictureVersion2,
+                        {.horizontalResolution = header.horizontalResolution,
+                         .verticalResolution = header.verticalResolution,
+                         .sourceRect = header.sourceRect},
+                        true);
+}
 
 // ---- Writing -----------------------------------------------------------------------------------
 

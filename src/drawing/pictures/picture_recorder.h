@@ -12,6 +12,10 @@
 
 namespace lumenfold {
 
+/// As BeginPictureRecordingWithHeader, but a colour port keeps rectangle and resolutions too.
+RecordedPicture** beginRecordingInSourceRect(const Rectangle& frame,
+                                             const PictureHeaderParams& header);
+
 /// Shapes that are a rectangle and up to two numbers, as the first of their opcodes.
 enum class RectangularShape : std::uint8_t {
   rectangle = 0x30,

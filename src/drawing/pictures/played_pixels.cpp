@@ -73,13 +73,10 @@ void PicturePlayer::drawBits(bool hasPlaceholder, bool hasMask) {
   const auto mode = readPicture<std::int16_t>();
   ScanRegion** const mask = hasMask ? readPictureRegion() : nullptr;
   if (mask) MapRegionBetweenRects(mask, &frame_, &destination_);
-  if (!failed()) {
-    if (isEmpty(map.bounds)) {
-      skipPixelRows(storedRowsOf(map), heightOf(map.bounds));
-    } else {
-      drawBands(map, from, mapped(to), mode, mask);
-    }
-  }
+  readPixelBands(map, from, [&](const Rectangle& band) {
+    const Rectangle bandTo = mapRectangle(band, from, mapped(to));
+    TransferBits(&map, &port_.bitmap, &band, &bandTo, mode, mask);
+  });
   destroyRecord(mask);
   destroyRecord(map.colorTable);
 }
@@ -106,23 +103,23 @@ class BandMemory {
 
 }  // namespace
 
-void PicturePlayer::drawBands(PixelMap& map, const Rectangle& from, const Rectangle& to,
-                              std::int16_t mode, ScanRegion** mask) {
+void readPixelBands(PixelMap& map, const Rectangle& from,
+                    const std::function<void(const Rectangle& band)>& draw) {
+  if (drawingError() != noError) return;
+  if (isEmpty(map.bounds)) return skipPixelRows(storedRowsOf(map), heightOf(map.bounds));
   const StoredRows stored = storedRowsOf(map);
   const Rectangle whole = map.bounds;
   const BandMemory memory(stored.rowBytes, heightOf(whole));
   if (!memory.pixels) return setDrawingError(memoryFullError);
   map.base = static_cast<std::uint8_t*>(memory.pixels);
-  for (int top = whole.top; top < whole.bottom && !failed(); top += memory.rows) {
+  for (int top = whole.top; top < whole.bottom && drawingError() == noError; top += memory.rows) {
     map.bounds.top = static_cast<std::int16_t>(top);
     map.bounds.bottom = static_cast<std::int16_t>(std::min(top + memory.rows, int{whole.bottom}));
     if (!readPixelRows(stored, heightOf(map.bounds), map.base)) return;
     Rectangle band = from;
     band.top = std::max(from.top, map.bounds.top);
     band.bottom = std::min(from.bottom, map.bounds.bottom);
-    if (isEmpty(band)) continue;
-    const Rectangle bandTo = mapRectangle(band, from, to);
-    TransferBits(&map, &port_.bitmap, &band, &bandTo, mode, mask);
+    if (!isEmpty(band)) draw(band);
   }
 }
 

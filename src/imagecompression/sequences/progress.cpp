@@ -32,7 +32,6 @@ ErrorCode tellClient(ProgressRelayRecord& relay, ProgressMessage message, FixedP
 
 /// Work that is over in two seconds, or half done by then, shows no progress.
 ErrorCode relayUpdate(ProgressRelayRecord& relay, FixedPoint fraction) {
-  constexpr std::uint32_t ticksBeforeOpening = 120, ticksBetweenUpdates = 8;
   const bool everyUpdate = relay.relayFlags & relayFlag::everyUpdate;
   const bool banded = relay.relayFlags & relayFlag::banded;
   const std::uint32_t ticks = GetTickCount60() - relay.lastTick;
@@ -114,6 +113,12 @@ ProgressRelayScope::~ProgressRelayScope() {
 ProgressProcRecord ProgressRelayScope::forCodec() {
   if (!relay_.clientProgress) return {};
   return {ProgressRelay, toWord(&relay_)};
+}
+
+ErrorCode ProgressRelayScope::tell(ProgressMessage message, FixedPoint fraction) {
+  if (!relay_.clientProgress) return noError;
+  if (message == progressOpen) relay_.relayFlags |= relayFlag::opened;
+  return tellClient(relay_, message, fraction);
 }
 
 void ProgressRelayScope::beginBand(int rows, int ofRows) {

@@ -5,6 +5,8 @@
 
 namespace lumenfold {
 
+inline constexpr std::uint32_t ticksBeforeOpening = 120, ticksBetweenUpdates = 8;
+
 /// Media handlers say -2 where others say -1.
 inline bool asksForDefault(const ProgressProcRecord* record) {
   return record == defaultProgress() || toWord(record) == -2;
@@ -35,6 +37,11 @@ class ProgressRelayScope {
   ProgressProcRecord forCodec();
   /// The codec's next run from 0 to 1 is so many rows of the whole.
   void beginBand(int rows, int ofRows);
+
+  /// For work that keeps its own timing. No `clientProgress`: the caller has no procedure.
+  ProgressRelayRecord& record() { return relay_; }
+  /// The caller's procedure, at once; its answer is the record's result.
+  ErrorCode tell(ProgressMessage message, FixedPoint fraction);
 
  private:
   ProgressRelayRecord relay_{};

@@ -1,0 +1,155 @@
+#include "codecs/importers/jpeg_markers.h"
+
+#include <algorithm>
+
+namespace lumenfold {
+namespace {
+
+enum Marker : std::uint8_t {
+  lastWithoutLength = 0x01,
+  baselineFrame = 0xC0,
+  progressiveFrame = 0xC2,
+  huffmanTables = 0xC4,
+  lastFrame = 0xCF,
+  firstRestart = 0xD0,
+  endOfImage = 0xD9,
+  startOfScan = 0xDA,
+  hierarchy = 0xDE,
+  expansion = 0xDF,
+  jfifSegment = 0xE0,
+  commentSegment = 0xFE,
+  fill = 0xFF,
+};
+
+class MarkerWalk {
+ public:
+  MarkerWalk(std::uint32_t size, const JpegBytes& read) : size_(size), read_(read) {}
+
+  JpegSummary run() {
+    if (byte() == startOfScan) return summary_;
+    position_ = 0;
+    for (std::uint8_t marker; marker = nextMarker(), !lost_ && marker != startOfScan;)
+      readSegment(marker);
+    if (!lost_) readScanHeader();
+    summary_.valid = !lost_ && !undrawable_;
+    return summary_;
+  }
+
+ private:
+  void take(std::span<std::uint8_t> out) {
+    lost_ = lost_ || position_ + out.size() > size_ ||
+            (!out.empty() && !read_(static_cast<std::uint32_t>(position_), out));
+    position_ += out.size();
+  }
+  std::uint8_t byte() {
+    std::uint8_t value = 0;
+    take({&value, 1});
+    return value;
+  }
+  std::uint16_t word() {
+    std::uint8_t bytes[2] = {};
+    take(bytes);
+    return static_cast<std::uint16_t>(bytes[0] << 8 | bytes[1]);
+  }
+
+  std::uint8_t nextMarker() {
+    constexpr std::uint64_t farthestMarker = 102400;
+    for (bool afterFill = false; !lost_;) {
+      const std::uint8_t value = byte();
+      if (position_ > farthestMarker) lost_ = true;
+      if (afterFill && value != fill) return value;
+      afterFill = value == fill;
+    }
+    return 0;
+  }
+
+  void readSegment(std::uint8_t marker) {
+    if (marker <= lastWithoutLength || (marker >= firstRestart && marker <= endOfImage)) return;
+    const int length = word() - 2;
+    if (marker == baselineFrame || marker == progressiveFrame) return readFrameHeader(marker);
+    if (length < 0) lost_ = true;
+    if (lost_) return;
+    const bool otherFrame =
+        marker > baselineFrame && marker <= lastFrame && marker != huffmanTables;
+    if (otherFrame || marker == hierarchy || marker == expansion) undrawable_ = true;
+    const std::uint64_t end = position_ + static_cast<unsigned>(length);
+    if (marker == jfifSegment) readJfif(end);
+    if (marker == commentSegment && !summary_.comment) take(summary_.comment.emplace(length));
+    position_ = end;
+  }
+
+  void readFrameHeader(std::uint8_t marker) {
+    progressive_ = marker == progressiveFrame;
+    if (byte() != 8) undrawable_ = true;
+    summary_.height = static_cast<std::int16_t>(word());
+    summary_.width = static_cast<std::int16_t>(word());
+    summary_.components = byte();
+    if (summary_.components != 1 && summary_.components != 3) {
+      undrawable_ = true;
+      return;
+    }
+    ids_.clear();
+    for (int i = 0; i < summary_.components; ++i, position_ += 2) ids_.push_back(byte());
+  }
+
+  void readJfif(std::uint64_t end) {
+    constexpr std::uint8_t name[] = {'J', 'F', 'I', 'F'};
+    std::uint8_t found[sizeof name] = {};
+    if (end - position_ < sizeof name + 2) return;
+    take(found);
+    if (!std::ranges::equal(found, name)) return;
+    position_ += 3;  // the name's end, and the version
+    const std::uint8_t units = byte();
+    const auto horizontal = static_cast<std::int16_t>(word()),
+               vertical = static_cast<std::int16_t>(word());
+    setResolutions(units, horizontal, vertical);
+    const unsigned thumbnailWidth = byte(), thumbnailHeight = byte();
+    if (position_ + 3 * thumbnailWidth * thumbnailHeight != end) lost_ = true;
+  }
+
+  /// Densities are a mere ratio, or dots per inch or per centimetre.
+  void setResolutions(std::uint8_t units, std::int64_t horizontal, std::int64_t vertical) {
+    constexpr FixedPoint dotsPerInch[] = {72 * fixedOne, fixedOne, 0x00028A3D};
+    if (units >= std::size(dotsPerInch) || horizontal <= 0 || vertical <= 0) return;
+    const auto scaled = [&](std::int64_t density) {
+      return static_cast<FixedPoint>(
+          std::min<std::int64_t>(density * dotsPerInch[units], INT32_MAX));
+    };
+    summary_.horizontalResolution = scaled(horizontal);
+    summary_.verticalResolution = scaled(vertical);
+  }
+
+  void readScanHeader() {
+    constexpr int lastCoefficient = 63;
+    const auto isTable = [](int number) { return number <= 3 || number == 15; };
+    position_ += 2;
+    const int count = byte();
+    if (count > 3 || ids_.empty()) undrawable_ = true;
+    for (int i = 0; i < count && !undrawable_; ++i) {
+      const std::uint8_t id = byte(), tables = byte();
+      undrawable_ =
+          std::ranges::count(ids_, id) == 0 || !isTable(tables >> 4) || !isTable(tables & 15);
+    }
+    const int first = byte(), last = byte(), approximation = byte();
+    const bool sound = progressive_ ? first <= lastCoefficient && last <= lastCoefficient
+                                    : first == 0 && last == lastCoefficient && approximation == 0;
+    if (!sound) undrawable_ = true;
+  }
+
+  const std::uint32_t size_;
+  const JpegBytes& read_;
+  std::uint64_t position_ = 0;
+  bool lost_ = false;        // the walk can't go on
+  bool undrawable_ = false;  // it can
+  bool progressive_ = false;
+  std::vector<std::uint8_t> ids_;
+  JpegSummary summary_;
+};
+
+}  // namespace
+
+JpegSummary WalkJpegMarkers(std::uint32_t size, const JpegBytes& read) {
+  return MarkerWalk(size, read).run();
+}
+
+}  // namespace lumenfold

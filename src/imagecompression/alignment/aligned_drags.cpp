@@ -1,0 +1,164 @@
+// A grey outline follows the mouse from one aligned place to the next.
+
+#include <lumenfold/events.h>
+#include <lumenfold/os_utilities.h>
+#include <lumenfold/screen_alignment.h>
+#include <lumenfold/shapes.h>
+#include <lumenfold/transfers.h>
+
+#include "drawing/geometry/rectangles.h"
+#include "drawing/ports/ports.h"
+#include "frame/operations.h"
+#include "imagecompression/alignment/alignment.h"
+#include "imagecompression/owned.h"
+
+namespace lumenfold {
+namespace {
+
+/// Key 55 of the key map: no alignment, and the window stays where it is in the order.
+bool isCommandKeyHeld() { return globals().keyMap[6] & 0x80; }
+
+void reduceToOutline(ScanRegion** region) {
+  const auto inside = copyOfRecord(region);
+  if (!inside) return;
+  InsetRegion(inside.get(), 1, 1);
+  SubtractRegions(region, inside.get(), region);
+}
+
+/// Drawn a second time, it is gone.
+class Outline {
+ public:
+  explicit Outline(ScanRegion** region) : region_(region) {
+    constexpr BitPattern8 grey{{0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA}};
+    CopyPenSettings(&pen_);
+    SetPenPattern(&grey);
+    SetPenMode(notPatternXor);
+    if (!isRectangular()) reduceToOutline(region_);
+    show(true);
+  }
+  ~Outline() {
+    show(false);
+    if (isRectangular()) reduceToOutline(region_);
+    RestorePenSettings(&pen_);
+  }
+  Outline(const Outline&) = delete;
+
+  bool isShown() const { return shown_; }
+  void show(bool shown) {
+    if (std::exchange(shown_, shown) == shown) return;
+    const Rectangle box = (*region_)->box;
+    isRectangular() ? FrameRectangle(&box) : PaintRegion(region_);
+  }
+  void move(int dh, int dv) {
+    if (dh == 0 && dv == 0) return;
+    show(false);
+    OffsetRegion(region_, static_cast<std::int16_t>(dh), static_cast<std::int16_t>(dv));
+    show(true);
+  }
+
+ private:
+  bool isRectangular() const { return (*region_)->size == rectangularRegionSize; }
+
+  ScanRegion** region_;
+  PenSettings pen_;
+  bool shown_ = false;
+};
+
+/// A limit that is about the whole main screen means all screens.
+class DragLimits {
+ public:
+  DragLimits(const Rectangle& limit, const Rectangle& slop) : limit_(limit), slop_(slop) {
+    constexpr std::int16_t belowMenuBar = 30, screenMargin = 6, desktopMargin = 4;
+    Rectangle screen = (*GetMainScreenDevice())->rect;
+    screen.top = static_cast<std::int16_t>(screen.top + globals().menuBarHeight + belowMenuBar);
+    InsetRectangle(&screen, screenMargin, screenMargin);
+    if (intersection(screen, limit) == screen && (desktop_ = copyOfRecord(globals().desktopRegion)))
+      InsetRegion(desktop_.get(), desktopMargin, desktopMargin);
+  }
+
+  bool inLimit(PointVH p) const {
+    return desktop_ ? PointInRegion(p, desktop_.get()) : isInside(p, limit_);
+  }
+  bool inSlop(PointVH p) const { return desktop_ ? inLimit(p) : isInside(p, slop_); }
+  PointVH pinned(PointVH p) const { return fromWord<PointVH>(PinPointToRect(&limit_, p)); }
+
+ private:
+  Rectangle limit_, slop_;
+  OwnedRecord<ScanRegion> desktop_;
+};
+
+struct Drag {
+  PointVH start;
+  std::int16_t axis;
+  Rectangle aligned;
+  const AlignmentProcRecord* client;
+  DragLimits limits;
+  Outline outline;
+  PointVH distance{};
+
+  void follow(PointVH mouse) {
+    if (!limits.inLimit(mouse)) {
+      if (!limits.inSlop(mouse) || !outline.isShown()) return outline.show(limits.inSlop(mouse));
+      mouse = limits.pinned(mouse);
+    }
+    Rectangle place = offset(aligned, axis == dragVertically ? distance.h : mouse.h - start.h,
+                             axis == dragHorizontally ? distance.v : mouse.v - start.v);
+    if (!isCommandKeyHeld()) AlignScreenRect(&place, client);
+    const PointVH now{static_cast<std::int16_t>(place.top - aligned.top),
+                      static_cast<std::int16_t>(place.left - aligned.left)};
+    outline.move(now.h - distance.h, now.v - distance.v);
+    distance = now;
+  }
+};
+
+PointVH mousePosition() {
+  PointVH mouse{};
+  GetMousePosition(&mouse);
+  return mouse;
+}
+
+PointVH dragAlignedGrayRegion(ScanRegion** region, PointVH start, const Rectangle* limit,
+                              const Rectangle* slop, std::int16_t axis, void (*action)(),
+                              const Rectangle* aligned, const AlignmentProcRecord* client) {
+  constexpr std::int32_t ticksPerStep = 2;
+  Drag drag{start, axis, *aligned, client, DragLimits(*limit, *slop), Outline(region)};
+  do {
+    drag.follow(mousePosition());
+    if (action) action();
+    if (globals().dialogStep) globals().dialogStep();
+    DelayTicks(ticksPerStep, nullptr);
+  } while (IsMouseButtonDown());
+  return drag.limits.inSlop(mousePosition()) ? drag.distance : releasedOutside;
+}
+
+void dragAlignedWindow(ToolboxWindow* window, PointVH start, const Rectangle* bounds,
+                       const Rectangle* part, const AlignmentProcRecord* client) {
+  constexpr int belowMenuBar = 4;
+  if (!window || !IsMouseButtonDown()) return;
+  Rectangle limit = *bounds;
+  limit.top =
+      std::max(limit.top, static_cast<std::int16_t>(globals().menuBarHeight + belowMenuBar));
+  const Rectangle aligned = globalRectOf(*window, part);
+  const CurrentPortScope scope;
+  SetCurrentPort(globals().windowManagerPort);
+  SetPortClipRegion(globals().desktopRegion);
+  const bool toFront = !isCommandKeyHeld();
+  const auto outline = copyOfRecord(window->structureRegion);
+  if (!outline) return;
+  const PointVH distance = DragAlignedGrayRegion(outline.get(), start, &limit, &limit, dragFreely,
+                                                 nullptr, &aligned, client);
+  if (distance == PointVH{}) {
+    if (toFront) BringWindowToFront(window);
+  } else if (distance != releasedOutside) {
+    moveWindowBy(*window, distance.h, distance.v, toFront);
+  }
+}
+
+constexpr Implementation operations[] = {
+    implements<DragAlignedGrayRegion, dragAlignedGrayRegion>(),
+    implements<DragAlignedWindow, dragAlignedWindow>(),
+};
+const OperationList alignedDragOperations{operations};
+
+}  // namespace
+}  // namespace lumenfold

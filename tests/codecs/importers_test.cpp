@@ -1,0 +1,213 @@
+// Image files through the importers that a client registers.
+
+#include <gtest/gtest.h>
+#include <lumenfold/component_tables.h>
+#include <lumenfold/lumenfold.h>
+
+#include "support/coded_films.h"
+#include "support/handles.h"
+#include "support/jpeg_streams.h"
+#include "support/temporary_folder.h"
+#include "support/test_movies.h"
+
+namespace lumenfold {
+namespace {
+
+using namespace std::string_literals;
+
+std::string jpegFile(int width, int height, const JpegOptions& options = {}, int scene = 0) {
+  const auto stream = jpegOf(photograph(width, height, scene), options);
+  return {stream.begin(), stream.end()};
+}
+
+class Importers : public testing::Test {
+ protected:
+  Importers() {
+    add({graphicImporterType, graphicImporterType}, ImportGraphicComponentDispatch);
+    add({graphicImporterType, jpegType, 0, importerValidates}, ImportJFIFComponentDispatch);
+  }
+  ~Importers() override {
+    std::ranges::for_each(components.rbegin(), components.rend(), DestroyComponentEntry);
+  }
+
+  ComponentReference add(const ComponentDescription& kind, ComponentRoutine entry) {
+    return components.emplace_back(
+        RegisterComponentEntry(&kind, entry, 0, nullptr, nullptr, nullptr));
+  }
+  OwnedInstance importerOf(const std::string& bytes, const std::string& name = "image.dat",
+                           std::uint32_t flags = 0) const {
+    folder.write(name, bytes);
+    const FileSpec file = folder.spec(name);
+    InstanceReference importer = 0;
+    const ErrorCode error = OpenImporterForFileWithFlags(&file, &importer, flags);
+    EXPECT_EQ(error, importer != 0 ? noError : noComponentError);
+    return OwnedInstance(importer);
+  }
+  static TestImage drawn(const std::function<ErrorCode(const ImageWorld&)>& draw) {
+    const ImageWorld world(32, 640, 480);
+    SetCurrentPortAndDevice(world.port, nullptr);
+    EXPECT_EQ(draw(world), 0);
+    SetCurrentPortAndDevice(nullptr, nullptr);
+    return world.image();
+  }
+
+  const MovieClientScope client;
+  const TemporaryFolder folder;
+  std::vector<ComponentReference> components;
+};
+
+TEST_F(Importers, DrawAndSaveFilesThatAreLargerThanTheirWindow) {
+  for (const bool progressive : {false, true}) {
+    const std::string name = progressive ? "progressive" : "baseline";
+    std::string jpeg = jpegFile(640, 480, {.quality = 98, .progressive = progressive});
+    ASSERT_GT(jpeg.size(), 100'000u);
+    jpeg.replace(13, 5, "\1\1\x2C\1\x2C").insert(20, "\xFF\xFE\0\7hello"s);  // 300 dots per inch
+    const OwnedInstance importer = importerOf(jpeg);
+    ImageDescription** description = nullptr;
+    ASSERT_EQ(GraphicImporterGetImageDescription(importer, &description), 0);
+    const TestImage fromMemory = drawn([&](const ImageWorld& world) {
+      return DrawImageScaledToRect(jpeg.data(), description, world.handle(), nullptr, &world.bounds,
+                                   ditherCopy, nullptr);
+    });
+    DestroyHandle(asHandle(description));
+    EXPECT_GT(psnr(fromMemory, photograph(640, 480)), 30);
+    EXPECT_EQ(largestDifference(fromMemory, drawn([&](const ImageWorld& world) {
+                                  GraphicImporterSetGraphicsWorld(importer, world.port, nullptr);
+                                  GraphicImporterDraw(importer);
+                                  EraseRectangle(&world.bounds);
+                                  const auto error =
+                                      static_cast<ErrorCode>(GraphicImporterDraw(importer));
+                                  GraphicImporterSetGraphicsWorld(importer, nullptr, nullptr);
+                                  return error;
+                                })),
+              0);
+
+    const FileSpec pictureFile = folder.spec(name + ".pic"), imageFile = folder.spec(name + ".img");
+    ASSERT_EQ(GraphicImporterSaveAsPicture(importer, &pictureFile, 0), 0);
+    EXPECT_EQ(GraphicImporterSaveAsImageFile(importer, &pictureFile, 0), fileExistsError);
+    RecordedPicture** inMemory = nullptr;
+    ASSERT_EQ(GraphicImporterGetAsPicture(importer, &inMemory), 0);
+    for (const Handle picture :
+         {asHandle(inMemory), newHandle(folder.read(name + ".pic").substr(512))}) {
+      EXPECT_EQ(largestDifference(fromMemory, drawn([&](const ImageWorld& world) {
+                                    PlayPictureInRect(reinterpret_cast<RecordedPicture**>(picture),
+                                                      &world.bounds);
+                                    return GetDrawingError();
+                                  })),
+                0);
+      DestroyHandle(picture);
+    }
+
+    ASSERT_EQ(GraphicImporterSaveAsImageFile(importer, &imageFile, 0), 0);
+    const std::string atoms = folder.read(name + ".img");
+    EXPECT_TRUE(atoms.starts_with("\0\0\0\x5Eidsc\0\0\0\x56jpeg"s));
+    EXPECT_EQ(atoms.substr(98, 4), "meta");
+    EXPECT_LT(atoms.find("hello"), atoms.find("idat"));
+    EXPECT_TRUE(atoms.ends_with("idat" + jpeg));
+  }
+}
+
+TEST_F(Importers, DescribeOnlyWhatCanBeDrawn) {
+  const std::string jpeg = jpegFile(24, 16);
+  const std::size_t frame = jpeg.find("\xFF\xC0");
+  const auto changed = [&](std::size_t at, std::size_t removed, const std::string& bytes) {
+    return std::string(jpeg).replace(at, removed, bytes);
+  };
+  const std::string filler = "\xFF\xE1\xEA\x62"s + std::string(60000, 0);
+  const struct {
+    std::string file;
+    int depth, dotsPerInch;  // 0: refused
+  } cases[] = {
+      {jpeg, 24, 72},
+      {jpegFile(24, 16, {.sampling = {0x11}}), 40, 72},
+      {changed(13, 5, "\2\0\x1C\0\x38"s), 24, 71},
+      {changed(20, 0, filler), 24, 72},
+      {changed(20, 0, filler + filler), 0, 0},
+      {changed(20, 0, "\xFF\xFE\0\1"s), 0, 0},
+      {changed(18, 2, "\1\1"), 0, 0},  // a thumbnail that isn't there
+      {changed(frame + 4, 1, "\x0C"), 0, 0},
+      {changed(frame + 1, 1, "\xC9"), 0, 0},
+      {jpeg.substr(0, frame + 6), 0, 0},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(&each - cases);
+    ImageDescription** description = nullptr;
+    ASSERT_EQ(GraphicImporterGetImageDescription(importerOf(each.file), &description),
+              each.depth ? noError : badCodecDataError);
+    if (each.depth != 0) {
+      EXPECT_EQ((*description)->depth, each.depth);
+      EXPECT_EQ((*description)->horizontalResolution / fixedOne, each.dotsPerInch);
+    }
+    DestroyHandle(asHandle(description));
+  }
+}
+
+/// Takes what its list names. Its data says "loop" to name itself.
+struct Listing {
+  OwnedInstance delegate{OpenFirstMatchingInstance(graphicImporterType, graphicImporterType)};
+  std::int32_t list(AtomContainer* out) {
+    AtomContainerNew(out);
+    return AtomInsertChild(*out, rootAtom, "ext "_4cc, 1, 0, 11, "abc,longest", nullptr);
+  }
+  std::int32_t redirect(Handle* reference, FourCharacterCode* type) {
+    char first = 0;
+    GraphicImporterReadData(delegate, &first, 0, 1);
+    return first == 'l' ? GraphicImporterGetDataReference(delegate, reference, type)
+                        : unimplementedError;
+  }
+  using Table =
+      ComponentSelectorTable<Listing, 1, Answers<GraphicImporterGetMimeTypeList, &Listing::list>,
+                             Answers<GraphicImporterGetRedirection, &Listing::redirect>>;
+};
+
+TEST_F(Importers, AreFoundByNameOrContents) {
+  add({graphicImporterType, "XY  "_4cc, 0, importerByExtension | importerHasMimeTypes},
+      Listing::Table::answer);
+  for (const char* name : {"a.xy", "a.ABC", "a.longest"})
+    EXPECT_NE(importerOf("data", name), 0) << name;
+  EXPECT_EQ(importerOf("data", "a.ab"), 0);
+  EXPECT_EQ(importerOf("loop", "b.xy"), 0);
+  EXPECT_EQ(importerOf(jpegFile(8, 8), "a.dat", findWithoutValidating), 0);
+
+  const OwnedInstance importer = importerOf("0123456789", "c.xy");
+  char part[8] = {};
+  GraphicImporterSetDataLimits(importer, 2, 6);
+  EXPECT_EQ(GraphicImporterReadData(importer, part, 1, 7), endOfFileError);
+  EXPECT_STREQ(part, "345");
+}
+
+TEST_F(Importers, MakeATrackOfNumberedFiles) {
+  const ComponentReference component =
+      add({movieImporterType, graphicImporterType}, EatGraphicComponentDispatch);
+  const char* const names[] = {"IMG2.JPG", "img007.jpg", "img10.jpg", "img3.txt", "other4.jpg"};
+  for (int i = 0; i < 5; ++i) folder.write(names[i], jpegFile(24, 16, {}, i));
+  const OwnedInstance importer(OpenComponentInstance(component)),
+      configured(OpenComponentInstance(component));
+  const FileSpec file = folder.spec("img007.jpg");
+  const OwnedMovie movie(MovieNew(0));
+  Track track = nullptr;
+  TimeValue added = 0;
+  std::uint32_t flags = 0;
+  ASSERT_EQ(MovieImportFromFile(importer, &file, movie, nullptr, &track, 0, &added, 0, &flags), 0);
+  EXPECT_EQ(added, 40);
+
+  AtomContainer settings = nullptr;
+  ImageFileSetSampleDuration(configured, 1, 30);
+  ImageFileSetSequenceEnabled(configured, 1);
+  ASSERT_EQ(ImageFileGetSettings(configured, &settings), 0);
+  ASSERT_EQ(ImageFileSetSettings(importer, settings), 0);
+  AtomContainerDispose(settings);
+  ASSERT_EQ(MovieImportFromFile(importer, &file, movie, nullptr, &track, 100, &added, 0, &flags),
+            0);
+  EXPECT_EQ(added, 60);
+  for (int i = 0; i < 3; ++i)
+    EXPECT_TRUE(sampleAt(track, 100 + 20 * i) == folder.read(names[i])) << i;
+
+  folder.write("img11.jpg", "no image");
+  EXPECT_EQ(MovieImportFromFile(importer, &file, movie, nullptr, &track, 0, &added, 0, &flags),
+            noComponentError);
+  EXPECT_EQ(MovieGetTrackCount(movie), 2);
+}
+
+}  // namespace
+}  // namespace lumenfold
