@@ -135,7 +135,10 @@ TEST_F(Display, RealVideoRestsWhileItIsStoppedAndGivesItsPictures) {
   EXPECT_EQ(line(), "bbbbbbbb....");
   EXPECT_NE(contentsOf(asHandle(picture)).find(frameBytes(frames, 7)), std::string::npos);
   EXPECT_EQ(drew(), 0u);
+  constexpr Rectangle place{0, 2, 6, 10};
+  PlayPictureInRect(picture, &place);
   DisposePicture(picture);
+  EXPECT_EQ(line(), "bbmmmmmmmm..");
 }
 
 TEST_F(Display, ATrackWithItsOwnPortDrawsWholeThereAndItsProcedureInTheMovies) {

@@ -299,7 +299,10 @@ TEST(InAWindow, AnOpenedMovieBlendsFromItsFirstTurnAndInItsPicture) {
 
   RecordedPicture** picture = MovieGetPictureAtTime(opened, frameDuration);
   EXPECT_EQ(corner(), 0x110);
+  constexpr Rectangle place{0, 0, side, side};
+  PlayPictureInRect(picture, &place);
   DisposePicture(picture);
+  EXPECT_EQ(corner(), 0x220);
 }
 
 }  // namespace
