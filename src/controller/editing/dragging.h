@@ -82,6 +82,6 @@ void dragOut(Controller& c, const ToolboxEvent& click);
 std::vector<ComponentReference> componentsOf(FourCharacterCode type, FourCharacterCode subtype,
                                              std::uint32_t flags);
 
-using OwnedMovie = std::unique_ptr<MovieRecord*, DisposedBy<MovieDispose>>;
+using HeldMovie = std::unique_ptr<MovieRecord*, DisposedBy<MovieDispose>>;
 
 }  // namespace lumenfold::controller

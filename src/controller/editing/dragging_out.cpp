@@ -99,7 +99,7 @@ ErrorCode saveClipping(Controller& c, const FileSpec& file) {
   Movie movie = nullptr;
   ErrorCode error = MovieWriteToHandle.clearingError(c.movie, stored);
   if (error == noError) error = MovieNewFromHandle.clearingError(&movie, stored, 0, nullptr);
-  const OwnedMovie clipping(movie);
+  const HeldMovie clipping(movie);
   FileReference open = 0;
   if (error == noError) error = trim(movie, draggedSpan(c));
   if (error == noError)
@@ -120,7 +120,7 @@ ErrorCode sendFile(Controller& c, const FileSpec* folder, DragItem& out) {
 }
 
 ErrorCode sendMovie(Controller& c, DragItem& out) {
-  const OwnedMovie copy(c.editing.enabled ? MovieControllerCopy(c.target) : nullptr);
+  const HeldMovie copy(c.editing.enabled ? MovieControllerCopy(c.target) : nullptr);
   const OwnedHandle stored(AllocateHandle(0));
   if (!stored || (c.editing.enabled && !copy)) return memoryFullError;
   const ErrorCode error = MovieWriteToHandle.clearingError(copy ? copy.get() : c.movie, stored);

@@ -133,7 +133,7 @@ ErrorCode track(Controller& c, DragMessage message, const IncomingDrag& drag) {
 // ---- Taking it in ------------------------------------------------------------------------------
 
 void pasteAndDispose(Movie destination, Movie source) {
-  if (const OwnedMovie owned{source}) MoviePaste.clearingError(destination, source);
+  if (const HeldMovie owned{source}) MoviePaste.clearingError(destination, source);
 }
 
 void insertFile(Movie destination, FourCharacterCode type, const FileSpec file) {
@@ -148,7 +148,7 @@ void insertFile(Movie destination, FourCharacterCode type, const FileSpec file) 
   FourCharacterCode referenceType = 0;
   MovieGetDefaultDataRef(destination, reference.place(), &referenceType);
   for (const ComponentReference importer : importersOf(type, importsFiles)) {
-    OwnedMovie imported(MovieNew.clearingError(0));
+    HeldMovie imported(MovieNew.clearingError(0));
     if (reference) MovieSetDefaultDataRef(imported.get(), reference, referenceType);
     Track used = nullptr;
     TimeValue added = 0;

@@ -64,8 +64,7 @@ static Record** readSizedRecord() {
   return reinterpret_cast<Record**>(handle);
 }
 
-/// Scan lines that go downwards, each with an even number of points, ended within the size.
-static bool hasSoundLines(const ScanRegion& region) {
+bool hasSoundLines(const ScanRegion& region) {
   std::span<const std::int16_t> words(region.lines, (region.size - rectangularRegionSize) / 2u);
   if (words.empty()) return true;
   for (int last = INT16_MIN - 1; !words.empty() && words[0] != endOfScanLine;) {

@@ -49,4 +49,7 @@ void readPixelBands(PixelMap& map, const Rectangle& from,
 /// The standard procedures for a picture's data, comments and further opcodes.
 void installPictureProcedures(ColorDrawingProcRecord& procedures);
 
+/// Scan lines that go downwards, each with an even number of points, ended within the size.
+bool hasSoundLines(const ScanRegion& region);
+
 }  // namespace lumenfold

@@ -1,0 +1,179 @@
+#include "controller/editing/dragging.h"
+#include "player.h"
+#include "support/temporary_folder.h"
+
+using namespace lumenfold;
+using namespace lumenfold::eventModifier;
+
+namespace {
+
+using Frames = std::vector<int>;
+
+Frames range(int first, int end) {
+  Frames frames;
+  while (first < end) frames.push_back(first++);
+  return frames;
+}
+Frames operator+(Frames a, const Frames& b) {
+  a.insert(a.end(), b.begin(), b.end());
+  return a;
+}
+
+class Editor : public Player {
+ protected:
+  void openForEditing() {
+    open();
+    MovieControllerEnableEditing(controller, true);
+  }
+  /// As the screen shows them.
+  Frames frames() {
+    Frames shown;
+    for (TimeValue t = 30; t < MovieGetDuration(movie); t += 60)
+      goTo(t), shown.push_back(frameShown());
+    return shown;
+  }
+  std::string menuText(std::int16_t item, std::uint32_t modifiers = 0) {
+    CountedString text;
+    MovieControllerGetMenuItemText(controller, modifiers, item, text);
+    return std::string(text.view());
+  }
+};
+
+}  // namespace
+
+TEST_F(Editor, EditsAgreeWithAListOfFramesAndCanBeUndone) {
+  openForEditing();
+  select(0, 120);
+  const OwnedMovie firstTwo(MovieControllerCopy(controller));
+  const Frames all = range(0, 20);
+  const auto paste = [&] { EXPECT_EQ(MovieControllerPaste(controller, firstTwo), noError); };
+  const auto clear = [&] { EXPECT_EQ(MovieControllerClear(controller), noError); };
+  const struct {
+    std::string name;
+    std::uint32_t modifiers;
+    std::function<void()> edit;
+    Frames result;
+  } cases[] = {
+      {"Cut", 0, [&] { OwnedMovie(MovieControllerCut(controller)); }, range(0, 5) + range(9, 20)},
+      {"Clear", 0, clear, range(0, 5) + range(9, 20)},
+      {"Trim", controlWithAlt, clear, range(5, 9)},
+      {"Paste", 0, paste, range(0, 12) + range(0, 2) + range(12, 20)},
+      {"Replace", shift, paste, range(0, 5) + range(0, 2) + range(9, 20)},
+      {"Add", controlWithAlt, paste, range(0, 12) + range(0, 2) + range(14, 20)},
+      {"Add Scaled", controlWithAlt | shift, paste,
+       range(0, 5) + Frames{0, 0, 1, 1} + range(9, 20)},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.name);
+    select(300, 240), goTo(720);
+    menuText(editMenuItem::paste, each.modifiers);
+    each.edit();
+    EXPECT_EQ(seen.back(), action::movieEdited);
+    EXPECT_EQ(frames(), each.result);
+    EXPECT_EQ(menuText(editMenuItem::undo), "Undo " + each.name);
+    EXPECT_EQ(MovieControllerUndo(controller), noError);
+    EXPECT_EQ(selection(),
+              each.name == "Paste" || each.name == "Add" ? Selection(720, 0) : Selection(300, 240));
+    EXPECT_EQ(frames(), all);
+    EXPECT_EQ(menuText(editMenuItem::undo), "Redo " + each.name);
+    MovieControllerUndo(controller);
+    EXPECT_EQ(frames(), each.result);
+    MovieControllerUndo(controller);
+  }
+}
+
+TEST_F(Editor, CopiesTheFrameThatShowsAndFollowsTheClipboard) {
+  open();
+  const MenuHandle menu = MenuCreate(1, CountedString("Edit"));
+  MenuAppendItems(menu, CountedString("a;(-;b;c;d;e"));
+  const auto enabledItems = [&] {
+    MovieControllerSetUpEditMenu(controller, 0, menu);
+    return (*menu)->enableFlags >> 1 & 0b111101;  // without the separator
+  };
+  EXPECT_EQ(enabledItems(), 0u);
+  EXPECT_EQ(MovieControllerCopy(controller), nullptr);
+  EXPECT_EQ(TakeInstanceError(controller), editingNotAllowedError);
+  EXPECT_EQ(MovieControllerClear(controller), editingNotAllowedError);
+
+  MovieControllerEnableEditing(controller, true);
+  EXPECT_EQ(enabledItems(), 0b101100u);
+  EXPECT_EQ(MovieControllerPaste(controller, nullptr), noScrapDataError);
+  goTo(1150);
+  const OwnedMovie copy(MovieControllerCopy(controller));
+  EXPECT_EQ(MovieGetTime(copy, nullptr), 10);
+  EXPECT_EQ(selection().second, 0);
+  MoviePutOnScrap(copy, 0);
+  EXPECT_EQ(enabledItems(), 0b111101u);
+  EXPECT_EQ(menuText(editMenuItem::paste, shift), "Replace");
+  EXPECT_EQ(MovieControllerPaste(controller, copy), noError);
+  EXPECT_EQ(frames(), Frames{19});
+  MenuDispose(menu);
+}
+
+// ---- With a drag service
+
+namespace {
+
+using namespace lumenfold::controller;
+
+struct Service : DragService {
+  Service() { dragService = this, SetCapability("drag"_4cc, 1); }
+  ~Service() override { dragService = nullptr, RemoveCapability("drag"_4cc); }
+  ErrorCode addTarget(DrawingPort*, const void*, DropTarget given) override {
+    return target = given, noError;
+  }
+  void removeTarget(DrawingPort*, const void*) override { target = {}; }
+  bool beginsDrag(PointVH) override { return true; }
+  ErrorCode setImage(PixelMap**, ScanRegion**, std::uint32_t) override { return noError; }
+  void track(const ToolboxEvent&, const OutgoingDrag& drag) override {
+    EXPECT_EQ(drag.send(movieResourceType, nullptr, asMovie), noError);
+    EXPECT_EQ(drag.send(promisedMovieFlavor, nullptr, asFile), parameterError);
+    asFile = {drag.item[0]};
+    EXPECT_EQ(drag.send(promisedMovieFlavor, &folder, asFile), noError);
+  }
+  DropTarget target;
+  FileSpec folder;
+  DragItem asMovie, asFile;
+};
+
+}  // namespace
+
+TEST_F(Editor, DragsTheSelectionOutAndTakesDrops) {
+  const TemporaryFolder folder;
+  Service service;
+  service.folder = folder.spec("");
+  service.folder.setPath(
+      service.folder.path().substr(0, service.folder.path().find_last_of("\\/")));
+  openForEditing();
+  select(120, 120);
+  user.click(at(100, 30)).wait(600), run();
+  EXPECT_TRUE(openMovie(folder.spec("Movie Clipping 1"), newMovieWithoutResolving));
+
+  const auto global = [&](int v) {
+    return PointVH{std::int16_t(at(50, v).y), std::int16_t(at(50, v).x)};
+  };
+  const IncomingDrag drag{{service.asMovie, service.asMovie}, global(30)};
+  EXPECT_EQ(service.target.track(DragMessage::enterHandler, {{{{"junk"_4cc}}}, global(30)}),
+            dragRefusedError);
+  EXPECT_EQ(service.target.receive({drag.items, global(barRow)}), dragRefusedError);
+  const auto before = platform::desktop::memory();
+  for (const auto message :
+       {DragMessage::enterHandler, DragMessage::enterWindow, DragMessage::inWindow})
+    EXPECT_EQ(service.target.track(message, drag), noError);
+  EXPECT_FALSE(platform::desktop::memory() == before);
+  platform::letTimePass(100);
+  service.target.track(DragMessage::inWindow, drag);
+  service.target.track(DragMessage::leaveWindow, drag);
+  EXPECT_TRUE(platform::desktop::memory() == before);
+
+  goTo(600);
+  EXPECT_EQ(service.target.receive(drag), noError);
+  EXPECT_EQ(selection(), Selection(600, 240));
+  EXPECT_EQ(menuText(editMenuItem::undo), "Undo Drop");
+  MovieControllerUndo(controller);
+  EXPECT_EQ(frames(), range(0, 20));
+  EXPECT_EQ(service.target.receive({{service.asFile}, global(30)}), noError);
+  EXPECT_EQ(selection().second, 120);
+  MovieControllerDispose(std::exchange(controller, 0));
+  EXPECT_FALSE(service.target.receive);
+}

@@ -1,0 +1,256 @@
+#include "player.h"
+
+using namespace lumenfold;
+using namespace lumenfold::platform;
+
+constexpr int playButton = 8, backButton = 297, forwardButton = 312;  // of a silent movie
+
+TEST_F(Player, TimeAndFrameFollowTheClock) {
+  open();
+  for (const FixedPoint speed : {fixedOne, 2 * fixedOne, fixedOne / 2}) {
+    goTo(0);
+    act(action::prerollAndPlay, speed);
+    const std::uint64_t start = clockMicroseconds();
+    for (int turn = 0; turn < 4; ++turn) {
+      idleFor(170);
+      EXPECT_NEAR(time(), (clockMicroseconds() - start) * 600e-6 * speed / fixedOne, 1);
+      EXPECT_EQ(frameShown(), time() / 60);
+    }
+    act(action::play, 0);
+  }
+}
+
+TEST_F(Player, MouseAndKeysStartAndStopIt) {
+  open();
+  user.key(' '), run();
+  EXPECT_EQ(rate(), 0) << "keys are off at first";
+  act(action::setKeysEnabled, true);
+  const std::function<void()> starts[] = {[&] { user.key(' '); }, [&] { user.key(VK_RETURN); },
+                                          [&] { user.click(at(playButton)); },
+                                          [&] { user.doubleClick(at(100, 30)); }};
+  for (const auto& start : starts) {
+    goTo(0);
+    start(), run();
+    EXPECT_EQ(rate(), fixedOne) << &start - starts;
+    user.click(at(200, 30)), run();
+    EXPECT_EQ(rate(), 0);
+  }
+  user.click(at(playButton)).wait(2500), run();
+  EXPECT_EQ(time(), 1200);
+  user.click(at(playButton)), run();
+  EXPECT_TRUE(rate() == fixedOne && time() < 600) << "one press at the end plays again";
+  user.press(at(playButton)).then([&] { EXPECT_EQ(rate(), 0); }).moveTo(at(100)).release(), run();
+  EXPECT_EQ(rate(), fixedOne) << "leaving the button takes the pause back";
+}
+
+TEST_F(Player, ArrowsVisitEveryFrameOnceBothWays) {
+  open();
+  act(action::setKeysEnabled, true);
+  for (int frame = 1; frame < video.frames; ++frame) {
+    user.key(VK_RIGHT), run();
+    ASSERT_EQ(frameShown(), frame);
+  }
+  for (int frame = video.frames - 2; frame >= 0; --frame) {
+    user.key(VK_LEFT), run();
+    ASSERT_EQ(frameShown(), frame);
+  }
+  act(action::setLooping, true);
+  act(action::step, -1);
+  EXPECT_EQ(time(), 1200);
+  act(action::step, 2);
+  EXPECT_EQ(time(), 60);
+}
+
+TEST_F(Player, LoopsBothWaysAndTurnsRound) {
+  open();
+  act(action::setLooping, true);
+  act(action::play, fixedOne), idleFor(2500);
+  EXPECT_NEAR(time(), 300, 12);
+  act(action::play, -fixedOne), idleFor(1000);
+  EXPECT_NEAR(time(), 900, 24);
+  act(action::setPalindrome, true), idleFor(2000);
+  EXPECT_EQ(rate(), fixedOne);
+  EXPECT_NEAR(time(), 300, 36);
+}
+
+TEST_F(Player, PlaysOnlyTheSelection) {
+  open();
+  select(600, -300);
+  EXPECT_EQ(selection(), Selection(300, 300));
+  goTo(900);
+  act(action::setPlaySelection, true);
+  act(action::play, atPreferredRate);
+  EXPECT_EQ(time(), 300);
+  MovieControllerMovieChanged(controller, movie);
+  idleFor(1000);
+  EXPECT_EQ(time(), 600);
+  act(action::play, 0);
+  goTo(1000);
+  EXPECT_EQ(time(), 1000);
+}
+
+TEST_F(Player, PlayingEveryFrameSkipsNoneWhenTheClockJumps) {
+  open();
+  act(action::setPlayEveryFrame, true);
+  act(action::setLooping, true);
+  act(action::prerollAndPlay, fixedOne);
+  std::vector<int> frames = {0};
+  for (int turn = 0; turn < 24; ++turn) {
+    letTimePass(700);
+    MovieControllerIdle(controller);
+    if (frameShown() != frames.back()) frames.push_back(frameShown());
+  }
+  ASSERT_GT(frames.size(), 22u);
+  for (std::size_t i = 0; i < frames.size(); ++i) ASSERT_EQ(frames[i], i % video.frames);
+}
+
+TEST_F(Player, FiltersSeeTakeOverAndChangeActions) {
+  open();
+  seen.clear();
+  user.click(at(playButton)), run();
+  EXPECT_EQ(seen, (std::vector<int>{action::mouseDown, action::prerollAndPlay, action::play}));
+  act(action::play, 0), goTo(0);
+  MovieControllerSetActionFilterWithRef(
+      controller,
+      [](InstanceReference, std::int16_t number, Word, Word) { return number == action::play; }, 0);
+  EXPECT_TRUE(act(action::play, fixedOne));
+  EXPECT_EQ(rate(), 0);
+  MovieControllerSetActionFilter(controller,
+                                 [](InstanceReference, std::int16_t* number, Word parameter) {
+                                   if (*number == action::play && parameter != 0)
+                                     *number = action::step;
+                                   return false;
+                                 });
+  act(action::play, 3);
+  EXPECT_EQ(time(), 180);
+}
+
+TEST_F(Player, TheNoneControllerHasNeitherBarNorKeys) {
+  const std::uint32_t ground = pixel(playButton, barRow);
+  UserDataSetItem(MovieGetUserData(movie), "none", 4, controllerChoiceType, 1);
+  open(newControllerWithBadge);
+  act(action::setKeysEnabled, true);
+  user.key(' '), run();
+  EXPECT_EQ(rate(), 0);
+  EXPECT_EQ(pixel(playButton, barRow), ground);
+  EXPECT_TRUE(MovieControllerIsVisible(controller));
+  Rectangle bounds;
+  MovieControllerGetBoundsRect(controller, &bounds);
+  EXPECT_EQ(bounds, (Rectangle{0, 0, height, width}));
+  user.doubleClick(at(100, 30)), run();
+  EXPECT_EQ(rate(), fixedOne);
+  CloseComponentInstance(std::exchange(controller, 0));  // with its movie
+
+  UserDataSetItem(MovieGetUserData(movie), "what", 4, controllerChoiceType, 1);
+  EXPECT_EQ(MovieControllerNew(movie, &bounds, 0), 0);
+  EXPECT_EQ(MovieControllerNew(nullptr, &bounds, 0), 0);
+  EXPECT_EQ(TakeMovieError(), invalidMovieError);
+}
+
+// ---- Trackers
+
+TEST_F(Player, TheMovieFollowsTheThumbAndSnapsBack) {
+  open();
+  MovieControllerEnableEditing(controller, true);
+  user.press(at(20)).moveTo(at(150)).then([&] {
+    EXPECT_NEAR(time(), 600, 20);
+    EXPECT_EQ(frameShown(), time() / 60);
+  });
+  user.moveTo(at(150, barRow + 31)).then([&] { EXPECT_GT(time(), 0); });
+  user.moveTo(at(150, barRow + 32)).then([&] { EXPECT_EQ(time(), 0); });
+  user.moveTo(at(90)).release(), run();
+  const TimeValue anchor = time();
+  user.hold(VK_SHIFT).drag(at(150), at(220)).letGo(VK_SHIFT), run();
+  EXPECT_GT(time(), 850);
+  EXPECT_EQ(selection(), Selection(anchor, time() - anchor));
+  EXPECT_EQ(pixel(150, barRow), 0x111111u);
+}
+
+TEST_F(Player, AHeldStepButtonRepeatsEverFaster) {
+  open();
+  user.click(at(forwardButton)), run();
+  EXPECT_EQ(time(), 60);
+  user.press(at(forwardButton)).wait(100).then([&] { EXPECT_EQ(time(), 120); });
+  user.wait(2000).release().then([&] { EXPECT_EQ(time(), 1200); }).click(at(backButton)), run();
+  EXPECT_EQ(time(), 1140);
+}
+
+TEST_F(Player, TheShuttleGoesToTwoAndAHalfTimesTheRate) {
+  open();
+  goTo(600);
+  user.hold(VK_MENU).press(at(307)).then([&] { EXPECT_EQ(rate(), 0); });
+  user.moveTo(at(308)).then([&] { EXPECT_TRUE(rate() > 0 && rate() < fixedOne / 2); });
+  user.moveTo(at(322)).then([&] { EXPECT_EQ(rate(), fixedOne * 5 / 2); });
+  user.moveTo(at(286)).then([&] { EXPECT_EQ(rate(), -fixedOne * 5 / 2); });
+  user.moveTo(at(200)).release().letGo(VK_MENU), run();
+  EXPECT_EQ(rate(), 0);
+}
+
+TEST_F(Player, TheVolumeFollowsPopUpAndKeys) {
+  addSoundTrack(movie);
+  MovieSetVolume(movie, 128);
+  open();
+  user.click(at(8)), run();
+  EXPECT_EQ(MovieGetVolume(movie), 128);
+  user.drag(at(8), at(8, barRow - 45)), run();
+  EXPECT_EQ(MovieGetVolume(movie), 256);
+  user.hold(VK_SHIFT).drag(at(8), at(8, barRow - 55)).letGo(VK_SHIFT), run();
+  EXPECT_EQ(MovieGetVolume(movie), 768);
+  act(action::setKeysEnabled, true);
+  act(action::setVolume, 250);
+  user.key(VK_UP, {VK_SHIFT}).then([&] { EXPECT_EQ(MovieGetVolume(movie), 314); }).key(VK_UP),
+      run();
+  EXPECT_EQ(MovieGetVolume(movie), 256);
+}
+
+TEST_F(Player, TheSizeBoxHasLimitsAndSteps) {
+  TrackSetDimensions(picture, 160 * fixedOne, 120 * fixedOne);
+  open();
+  constexpr Rectangle limits{20, 40, 150, 350};
+  act(action::setSizeBoxBounds, &limits);
+  const auto dragTo = [&](int h, int v) {
+    Rectangle box;
+    MovieGetBox(movie, &box);
+    user.drag(at(box.right - 8, box.bottom + 8), at(h, v)), run();
+    MovieGetBox(movie, &box);
+    return std::pair<int, int>(box.right, box.bottom);
+  };
+  seen.clear();
+  EXPECT_EQ(dragTo(390, 50), std::pair(350, 50));
+  EXPECT_TRUE(std::ranges::count(seen, action::sizeChanged));
+  user.hold(VK_CONTROL).hold(VK_MENU);
+  EXPECT_EQ(dragTo(250, 70), std::pair(160, 120));
+  EXPECT_EQ(dragTo(100, 30), std::pair(80, 60));
+}
+
+TEST_F(Player, ASoundHasOnlyABarWhichCanBeMadeWider) {
+  TrackDispose(picture);
+  addSoundTrack(movie);
+  Rectangle bounds = {};
+  controller = MovieControllerNew(movie, &bounds, placeAtTopLeft);
+  MovieControllerGetBoundsRect(controller, &bounds);
+  EXPECT_EQ(bounds, (Rectangle{0, 0, 16, 320}));
+  constexpr Rectangle limits{20, 40, 150, 350};
+  act(action::setSizeBoxBounds, &limits);
+  user.drag(at(312, 8), at(200, 40)), run();
+  MovieControllerGetBoundsRect(controller, &bounds);
+  EXPECT_EQ(bounds, (Rectangle{0, 0, 16, 200}));
+  act(action::step, 1);
+  EXPECT_EQ(time(), 150);
+  constexpr Rectangle room{20, 30, 60, 230};
+  MovieControllerPosition(controller, &room, nullptr, 0);
+  MovieControllerGetBoundsRect(controller, &bounds);
+  EXPECT_EQ(bounds, (Rectangle{24, 30, 40, 230}));
+}
+
+TEST_F(Player, TheBadgeStandsForAHiddenBar) {
+  open(newControllerWithBadge | newControllerHidden);
+  const std::uint32_t frame = frameColor(video, 0);
+  EXPECT_NE(pixel(22, 38), frame);
+  act(action::play, fixedOne / 64), run();
+  EXPECT_EQ(pixel(22, 38), frame);
+  act(action::play, 0);
+  user.click(at(22, 38)), run();
+  EXPECT_TRUE(MovieControllerIsVisible(controller));
+  EXPECT_EQ(pixel(22, 38), frame);
+}
