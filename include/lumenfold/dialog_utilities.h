@@ -26,6 +26,6 @@ inline constexpr Operation<2, 566, bool(ToolboxDialog*, ToolboxEvent*, std::int1
 /// In the current port, halfway between its two colours, or dotted where there is no such colour.
 inline constexpr Operation<2, 568, void(const Rectangle*)> FrameRectGray;
 /// Serves as a user item's procedure.
-inline constexpr Operation<2, 567, void(ToolboxDialog*, std::int16_t item)> DialogItemFrameGray;
+inline constexpr Operation<2, 567, void(ToolboxWindow*, std::int16_t item)> DialogItemFrameGray;
 
 }  // namespace lumenfold

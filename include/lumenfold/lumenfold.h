@@ -81,18 +81,23 @@
 // The user interface
 #include <lumenfold/application_frame.h>
 #include <lumenfold/clipboard.h>
+#include <lumenfold/compositing.h>
 #include <lumenfold/control_components.h>
 #include <lumenfold/controls.h>
 #include <lumenfold/dialog_utilities.h>
 #include <lumenfold/dialogs.h>
+#include <lumenfold/effects.h>
 #include <lumenfold/events.h>
 #include <lumenfold/file_dialogs.h>
 #include <lumenfold/lists.h>
 #include <lumenfold/menus.h>
+#include <lumenfold/movie_presentation.h>
+#include <lumenfold/preview_dialogs.h>
 #include <lumenfold/settings_panels.h>
 #include <lumenfold/sliders.h>
 #include <lumenfold/sound_settings.h>
 #include <lumenfold/text_edit.h>
+#include <lumenfold/tweens.h>
 #include <lumenfold/windows.h>
 #include <lumenfold/wired_actions.h>
 

@@ -10,6 +10,6 @@ namespace lumenfold {
 bool askForBuffering(const SettingsPreference& device, DeviceSettings&);
 
 /// Of the compressors of 24-bit and 32-bit integers.
-bool askForByteOrder(InstanceReference compressor, FourCharacterCode format, bool& littleEndian);
+bool askForByteOrder(FourCharacterCode format, bool& littleEndian);
 
 }  // namespace lumenfold

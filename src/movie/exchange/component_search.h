@@ -1,7 +1,7 @@
 // Finding the components that others bring: importers, exporters, compressors.
 #pragma once
 
-#include <lumenfold/components.h>
+#include <lumenfold/movie_exchange.h>
 
 #include <vector>
 
@@ -34,6 +34,10 @@ inline ComponentDescription descriptionOf(ComponentReference component) {
 /// What import and export components have as their manufacturer; 0 for a track without a media.
 inline FourCharacterCode mediaTypeOf(const TrackRecord& track) {
   return track.media ? (*track.media)->handlerDescription.subtype : 0;
+}
+
+inline bool isMovieChoice(ComponentReference exporter) {
+  return exporter == exportAsMovie || exporter == exportAsSelfContainedMovie;
 }
 
 /// A component's answer as an error code.

@@ -28,10 +28,6 @@ ComponentDescription exporters(FourCharacterCode type, Track track, std::uint32_
   return {movieExporterType, type, track ? mediaTypeOf(**track) : 0, ability, ability};
 }
 
-bool isMovieChoice(ComponentReference exporter) {
-  return exporter == exportAsMovie || exporter == exportAsSelfContainedMovie;
-}
-
 ErrorCode copyForTrack(MovieRecord& movie, Track track, Movie* out) {
   if (!track) return invalidTrackError;
   if (!out) return parameterError;

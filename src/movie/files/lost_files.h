@@ -14,8 +14,10 @@ struct LostFile {
 };
 
 /// Asks the user: noError and the file; cancelledError to give up the whole movie; or
-/// unresolvedDataReferenceError to go on without this file. While it is null nobody is asked.
-inline ErrorCode (*askForLostFile)(const LostFile& lost, FileSpec* found) = nullptr;
+/// unresolvedDataReferenceError to go on without this file.
+ErrorCode askUserForLostFile(const LostFile& lost, FileSpec* found);
+/// Tests of the opening put another in its place. While it is null nobody is asked.
+inline ErrorCode (*askForLostFile)(const LostFile& lost, FileSpec* found) = askUserForLostFile;
 
 struct Resolution {
   bool changed = false;           // a stored reference is out of date

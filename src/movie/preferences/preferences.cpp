@@ -11,6 +11,7 @@
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "frame/owned_handle.h"
+#include "movie/containers/atom_data.h"
 #include "movie/containers/atom_tree.h"
 #include "movie/preferences/special_folders.h"
 #include "platform/system/folders.h"
@@ -193,6 +194,23 @@ void stopPreferences() {
   hooks::readPreference = nullptr;
   destroyRecord(preferences.container);
   preferences = {};
+}
+
+std::vector<std::uint8_t> loadPreferenceItem(FourCharacterCode item) {
+  const PreferencesLoan loan;
+  if (loan.error()) return {};
+  return dataOfAtom(loan.container(), childAtom(loan.container(), rootAtom, item));
+}
+
+ErrorCode savePreferenceItem(FourCharacterCode item, std::span<const std::uint8_t> bytes) {
+  PreferencesLoan loan;
+  if (loan.error()) return loan.error();
+  if (const AtomReference old = childAtom(loan.container(), rootAtom, item))
+    AtomRemove(loan.container(), old);
+  const ErrorCode error =
+      AtomInsertChild(loan.container(), rootAtom, item, itemId, 0,
+                      static_cast<std::int32_t>(bytes.size()), bytes.data(), nullptr);
+  return error ? error : loan.save();
 }
 
 }  // namespace lumenfold

@@ -3,6 +3,9 @@
 
 #include <lumenfold/preferences.h>
 
+#include <span>
+#include <vector>
+
 namespace lumenfold {
 
 void startPreferences();
@@ -10,6 +13,10 @@ void stopPreferences();
 
 /// The item that holds the permanent access keys.
 inline constexpr FourCharacterCode accessKeysItem = "akey"_4cc;
+
+/// Items that are a few bytes, not atoms. One that isn't there is empty.
+std::vector<std::uint8_t> loadPreferenceItem(FourCharacterCode item);
+ErrorCode savePreferenceItem(FourCharacterCode item, std::span<const std::uint8_t> bytes);
 
 /// Borrows the preferences for a scope.
 class PreferencesLoan {

@@ -27,7 +27,9 @@ struct SampleCodec {
   Kernel encode, decode;
 
   /// These two code 8-bit samples too, and in either byte order.
-  constexpr bool isWideInteger() const { return format == integer24Sound || format == integer32Sound; }
+  constexpr bool isWideInteger() const {
+    return format == integer24Sound || format == integer32Sound;
+  }
 };
 
 void swapBytes(Bytes in, Layout, CodecState&, std::uint8_t* out) { swapWords(in, out); }
@@ -47,7 +49,8 @@ constexpr SampleCodec integerCodec = {
 
 template <FourCharacterCode Format, Law Which>
 constexpr SampleCodec lawCodec = {
-    Format, 1, 1, [](Bytes in, Layout, CodecState&, std::uint8_t* out) { encodeLaw(in, Which, out); },
+    Format, 1, 1,
+    [](Bytes in, Layout, CodecState&, std::uint8_t* out) { encodeLaw(in, Which, out); },
     [](Bytes in, Layout layout, CodecState&, std::uint8_t* out) {
       decodeLaw(in, Which, layout.sampleBytes, out);
     }};
@@ -137,7 +140,8 @@ class Decompressor : public CodecStage {
     takeFrameLimit(*wanted);
     const bool sizeFits =
         wanted->sampleSize == 16 || (wanted->sampleSize == 8 && !isPlainSound(codec_.format));
-    if (!sizeFits || wanted->format != nativeSoundFormat(wanted->sampleSize)) return refuse(possible);
+    if (!sizeFits || wanted->format != nativeSoundFormat(wanted->sampleSize))
+      return refuse(possible);
     output_ = *wanted;
     return noError;
   }
@@ -166,10 +170,7 @@ class Compressor : public CodecStage {
  public:
   explicit Compressor(const SampleCodec& codec) : CodecStage(codec, codec.format) {}
 
-  std::int32_t open(InstanceReference self) {
-    self_ = self;
-    return noError;
-  }
+  std::int32_t open(InstanceReference self) { return noError; }
 
   std::int32_t setSource(SoundSourceId, InstanceReference source) override {
     takeSource(source);
@@ -200,7 +201,7 @@ class Compressor : public CodecStage {
   std::int32_t setInfo(SoundSourceId id, FourCharacterCode info, Word value) override {
     if (info != soundOptionsDialogInfo || !codec_.isWideInteger())
       return CodecStage::setInfo(id, info, value);
-    askForByteOrder(self_, codec_.format, state_.littleEndian);
+    askForByteOrder(codec_.format, state_.littleEndian);
     return noError;
   }
 
@@ -241,7 +242,8 @@ class Compressor : public CodecStage {
 
   void encodeWholePackets() {
     const std::int32_t packet = codec_.framesPerPacket;
-    const std::int32_t frames = std::min(input_->frameCount, stageFrames - madeFrames_) / packet * packet;
+    const std::int32_t frames =
+        std::min(input_->frameCount, stageFrames - madeFrames_) / packet * packet;
     encode(samplesOf(*input_), frames);
     consume(*input_, frames);
   }
@@ -252,12 +254,12 @@ class Compressor : public CodecStage {
     std::copy_n(samplesOf(*input_), frames * frameBytes, &begun_[begunFrames_ * frameBytes]);
     consume(*input_, frames);
     begunFrames_ += frames;
-    if (begunFrames_ == codec_.framesPerPacket) encode(begun_.data(), std::exchange(begunFrames_, 0));
+    if (begunFrames_ == codec_.framesPerPacket)
+      encode(begun_.data(), std::exchange(begunFrames_, 0));
   }
 
-  InstanceReference self_ = 0;
   std::int32_t begunFrames_ = 0, madeFrames_ = 0;
-  std::array<std::uint8_t, imaPacketFrames * 2 * 2> begun_ = {};
+  std::array<std::uint8_t, imaPacketFrames* 2 * 2> begun_ = {};
   alignas(32) std::array<std::uint8_t, stageFrames * 2 * 4> packets_;
 };
 
@@ -268,11 +270,11 @@ struct StageFor final : Direction {
 
 }  // namespace
 
-#define LUMENFOLD_SAMPLE_CODEC(entry, Direction, codec, version)                          \
-  extern "C" [[gnu::visibility("default")]] Word entry(const ComponentParamBlock* request, \
-                                                       Word storage) {                    \
+#define LUMENFOLD_SAMPLE_CODEC(entry, Direction, codec, version)                             \
+  extern "C" [[gnu::visibility("default")]] Word entry(const ComponentParamBlock* request,   \
+                                                       Word storage) {                       \
     return answerAsStage<StageFor<Direction, codec>, version, StageGetsInfo, StageSetsInfo>( \
-        request, storage);                                                                \
+        request, storage);                                                                   \
   }
 
 LUMENFOLD_SAMPLE_CODEC(BigEndian16CompDispatch, Compressor, bigEndianCodec, 0x10002)

@@ -16,7 +16,8 @@ using stored::longs;
 
 class MovieFiles : public testing::Test {
  protected:
-  ~MovieFiles() override { askForLostFile = nullptr; }
+  MovieFiles() { askForLostFile = nullptr; }
+  ~MovieFiles() override { askForLostFile = askUserForLostFile; }
 
   static void fill(Movie movie) {
     TrackDeleteSegment(addVideoTrack(movie), 60, 120);

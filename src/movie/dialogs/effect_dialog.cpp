@@ -1,0 +1,418 @@
+// The dialog with the list of effects. The chosen effect puts items of its own into it. Controls
+// report their hits while the client pumps messages; the next event that is handed in takes them.
+#include <lumenfold/dialog_utilities.h>
+#include <lumenfold/image_codecs.h>
+#include <lumenfold/lists.h>
+#include <lumenfold/menus.h>
+#include <lumenfold/shapes.h>
+#include <lumenfold/system_services.h>
+#include <lumenfold/text_drawing.h>
+
+#include <array>
+
+#include "frame/memory.h"
+#include "frame/operations.h"
+#include "movie/containers/atom_data.h"
+#include "movie/core/library_resources.h"
+#include "movie/dialogs/effects.h"
+#include "movie/display/regions.h"
+#include "movie/exchange/component_search.h"
+#include "toolbox/dialogs/dialogs.h"
+#include "toolbox/dialogs/window_port_scope.h"
+
+namespace lumenfold {
+namespace {
+
+constexpr std::int16_t dialogId = -19097;
+enum Item : std::int16_t {
+  okItem = 1,
+  cancelItem,
+  parametersItem,
+  pictureItem,
+  listItem,
+  listFocusItem,  // out of sight
+  pagesItem,      // too, until an effect has pages
+};
+constexpr ErrorCode notHandled = unsupportedFeatureError;
+
+Rectangle inset(Rectangle bounds, std::int16_t by) {
+  InsetRectangle(&bounds, by, by);
+  return bounds;
+}
+
+}  // namespace
+
+struct EffectDialog {
+ public:
+  EffectDialog(std::vector<ListedEffect> effects, AtomContainer description, Word options)
+      : effects_(std::move(effects)), clientsDescription_(description), options_(options) {}
+
+  ~EffectDialog() {
+    const WindowPortScope port;
+    closeEffect();
+    ListDispose(list_);
+    DialogDisposeWithItems(dialog_);
+  }
+
+  ErrorCode open() {
+    using namespace loadDialogFlag;
+    const WindowPortScope port;
+    const ErrorCode error =
+        clientsDescription_
+            ? AtomContainerCopySubtree(clientsDescription_, rootAtom, description_.place())
+            : AtomContainerNew(description_.place());
+    if (error) return error;
+    {
+      const LibraryResourcesScope resources;
+      dialog_ = LoadDialogById(dialogId, nullptr, inFront,
+                               firstItemIsDefault | secondItemCancels | tracksCursor);
+    }
+    if (!dialog_) return resourceNotFoundError;
+    SetCurrentPort(dialog_);
+    SetWindowReference(dialog_, toWord(this));
+    DialogSetEventFilter(dialog_, noteHit);
+    area_ = inset(boundsOf(parametersItem), 10);
+    DialogSetItemInfo(dialog_, parametersItem, itemKind::user, nullptr, &area_);
+
+    const auto described =
+        std::ranges::find(effects_, effectTypeOf(description_), &ListedEffect::type);
+    const auto row =
+        static_cast<std::int16_t>(described == effects_.end() ? 0 : described - effects_.begin());
+    return makeList(row) ? choose(row) : memoryFullError;
+  }
+
+  ErrorCode handleEvent(ToolboxEvent event) {
+    const WindowPortScope port(dialog_);
+    if (!std::exchange(shown_, true)) ShowWindowRecord(dialog_);
+    // The client's event is lost to the dialog then; an update comes again by itself.
+    const std::int16_t item = std::exchange(pendingItem_, 0);
+    if (item) event = pendingEvent_;
+    const bool taken = (!item && takeKey(event)) || (item != pagesItem && offerToEffect(event)) ||
+                       (!item && takeClick(event));
+    if (takeWindowEvent(event)) return noError;
+    return item ? handleHit(item) : taken ? noError : notHandled;
+  }
+
+  ErrorCode act(std::int32_t action, Word value) {
+    const WindowPortScope port(dialog_);
+    if (action == effectAction::showMessage)
+      return showEffectMessage(fromWord<ConstCountedText>(value));
+    if (action == effectAction::setEditMenu)
+      editMenu_ = value ? *fromWord<std::int16_t*>(value) : 0;
+    if (action == effectAction::setTitle && value)
+      SetWindowTitle(dialog_, fromWord<ConstCountedText>(value));
+    if (action == effectAction::saveValue && value) {
+      const auto saved = *fromWord<const EffectSavedValue*>(value);
+      saved_[(static_cast<std::uint32_t>(saved.slot) - 1) % saved_.size()] = saved.value;
+    }
+    return tell(action, value);
+  }
+
+  ErrorCode finish() {
+    const WindowPortScope port(dialog_);
+    if (confirmed_) tell(effectAction::commit, 0);
+    const ErrorCode answer = closeEffect();
+    const ErrorCode error = confirmed_ && clientsDescription_ ? storeChoice() : noError;
+    return error ? error : answer;
+  }
+
+ private:
+  static EffectDialog& of(ToolboxWindow* dialog) {
+    return *fromWord<EffectDialog*>(dialog->reference);
+  }
+
+  Rectangle boundsOf(std::int16_t item) const { return (*controlOfItem(dialog_, item))->rectangle; }
+
+  // ---- The list
+
+  bool makeList(std::int16_t row) {
+    constexpr std::int16_t scrollBarWidth = 15;
+    constexpr std::uint8_t selectionFlags = 0x84;
+    Rectangle view = inset(boundsOf(listItem), 1);
+    view.right -= scrollBarWidth;
+    const Rectangle cells{0, 0, static_cast<std::int16_t>(effects_.size()), 1};
+    list_ = ListCreate(&view, &cells, {}, textCells, dialog_, true, false, false, true);
+    if (!list_) return false;
+    (*list_)->selectionFlags = selectionFlags;
+    for (std::int16_t each = 0; const ListedEffect& effect : effects_)
+      ListSetCellData(effect.name.data(), static_cast<std::int16_t>(effect.name.size()),
+                      {each++, 0}, list_);
+    ListSelectCell(true, {row, 0}, list_);
+    ListScrollToSelection(list_);
+    ListSetNotifyProc(followList, list_);
+    return true;
+  }
+
+  static void followList(ListHandle list, FourCharacterCode notice, void* parameter) {
+    EffectDialog& self = of((*list)->window);
+    if (notice == listNotice::beforeClick) {
+      *static_cast<std::int32_t*>(parameter) = 0;
+      return;
+    }
+    ListCell cell{};
+    if (ListGetSelectedCell(1, &cell, list) && cell.v != self.row_) self.choose(cell.v);
+    if (notice == listNotice::doubleClick) self.effect_.showAboutBox(filterAboutBox, toWord(&self));
+    self.drawFocus();
+  }
+
+  // ---- The effect
+
+  ErrorCode tell(std::int32_t action, Word value) const {
+    if (!effect_.instance) return noError;
+    return errorOf(CodecSetEffectDialogProperty(effect_.instance, effectsItems_, action, value));
+  }
+
+  /// One that fails leaves the dialog without an effect, and OK without one either.
+  ErrorCode choose(std::int16_t row) {
+    closeEffect();
+    row_ = row;
+    const FourCharacterCode type = effects_[static_cast<std::size_t>(row)].type;
+    DialogSetItemInfo(dialog_, pictureItem, itemKind::user,
+                      type ? DialogItemContents() : drawDefaultEffectPicture, nullptr);
+    EraseRectangle(&area_);
+    WindowInvalidateRect(&dialog_->portRect);
+    const ErrorCode error = type ? openEffect(type) : noError;
+    ControlSetHilite(controlOfItem(dialog_, okItem), error ? inactiveHilite : activeHilite);
+    return error;
+  }
+
+  ErrorCode openEffect(FourCharacterCode type) {
+    Effect effect;
+    if (const ErrorCode error = effect.openType(type)) return error;
+    if (const std::int32_t error = CodecCreateEffectDialog(
+            effect.instance, toWord(Handle{effect.parameters}), toWord(Handle{description_}),
+            options_, toWord(dialog_), parametersItem, &effectsItems_))
+      return errorOf(error);
+    effect_ = std::move(effect);
+    for (EffectSavedValue each{1, 0}; const Word value : saved_) {
+      if ((each.value = value)) tell(effectAction::saveValue, toWord(&each));
+      ++each.slot;
+    }
+    DialogSelectEditText(dialog_, static_cast<std::int16_t>(focusedEditItem(dialog_) + 1), 0,
+                         INT16_MAX);
+    addPages();
+    return noError;
+  }
+
+  void addPages() {
+    constexpr std::int16_t definition = controlDefinition::popUpMenu + 8, margin = 5,
+                           narrowest = 50;
+    MenuHandle menu = nullptr;
+    tell(effectAction::announceDialog, 4);
+    tell(effectAction::setEventProc, toWord(EffectWindowEventProc{takeEventFromEffect}));
+    if (tell(effectAction::getPageMenu, toWord(&menu)) || !menu) return;
+
+    FontInfo font;
+    GetPortFontMetrics(&font);
+    const int height = font.ascent + font.descent + 8;
+    const int width = std::max<int>((*menu)->width, narrowest) + margin;
+    const Rectangle bounds =
+        offset({0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)},
+               area_.left + margin, area_.top - height - 2);
+    const ControlHandle pages =
+        ControlCreate(dialog_, &bounds, nullptr, true, 0, (*menu)->id, 0, definition, 0);
+    if (pages) DialogSetItemInfo(dialog_, pagesItem, itemKind::control, pages, nullptr);
+    hasPages_ = pages;
+  }
+
+  ErrorCode closeEffect() {
+    // The pop-up goes first: its menu is the effect's.
+    if (constexpr Rectangle outOfSight{0, 4000, 20, 4020}; std::exchange(hasPages_, false))
+      DialogSetItemInfo(dialog_, pagesItem, itemKind::user, nullptr, &outOfSight);
+    const Effect closing = std::move(effect_);
+    return closing.instance ? errorOf(CodecDisposeEffectDialog(closing.instance, effectsItems_))
+                            : noError;
+  }
+
+  ErrorCode storeChoice() {
+    constexpr std::ptrdiff_t lockCountOffset = 10, headerSize = 12;
+    const FourCharacterCode type = effects_[static_cast<std::size_t>(row_)].type;
+    const AtomReference atom = childAtom(description_, rootAtom, effectTypeAtom);
+    if (const ErrorCode error = atom ? AtomSetData(description_, atom, sizeof type, &type)
+                                     : AtomInsertChild(description_, rootAtom, effectTypeAtom, 1, 0,
+                                                       sizeof type, &type, nullptr))
+      return error;
+    const auto chosen = bytesOf(description_), old = bytesOf(clientsDescription_);
+    std::vector<std::uint8_t> bytes(chosen.begin(), chosen.end());
+    std::copy_n(old.begin(), lockCountOffset, bytes.begin());
+    std::fill(bytes.begin() + lockCountOffset, bytes.begin() + headerSize, 0);
+    return setHandleContents(clientsDescription_, bytes);
+  }
+
+  // ---- Hits
+
+  static void noteHit(ToolboxEvent* event, ToolboxDialog* dialog, std::int16_t item) {
+    if (item == 0 || item == listFocusItem) return;
+    of(dialog).pendingItem_ = item;
+    of(dialog).pendingEvent_ = *event;
+  }
+
+  ErrorCode handleHit(std::int16_t item) {
+    confirmed_ = item == okItem && parametersAreValid();
+    if (confirmed_) return effectDialogConfirmed;
+    if (item == cancelItem) return cancelledError;
+    if (item == pagesItem)
+      tell(effectAction::showPage, ControlGetValue(controlOfItem(dialog_, pagesItem)));
+    drawFocus();
+    return noError;
+  }
+
+  /// Says why they aren't.
+  bool parametersAreValid() const {
+    OwnedHandle parameters;
+    if (!effect_.instance || AtomContainerNew(parameters.place())) return true;
+    tell(effectAction::getParameters, toWord(Handle{parameters}));
+    CountedString message;
+    const std::int32_t answer =
+        CodecEffectQuery(effect_.instance, toWord(Handle{parameters}), 1, message.bytes);
+    if (answer != parameterError || message.view().empty()) return true;
+    showEffectMessage(message);
+    return false;
+  }
+
+  // ---- Events. An edit text cuts, copies and pastes by itself: the edit menu only counts as ours.
+
+  bool offerToEffect(ToolboxEvent event) const {
+    return effect_.instance &&
+           CodecEffectDialogEvent(effect_.instance, &event, effectsItems_) == noError;
+  }
+
+  bool takeKey(const ToolboxEvent& event) {
+    if (event.what != keyDownEvent || GetFrontWindow() != dialog_) return false;
+    const auto character = static_cast<std::uint8_t>(event.message);
+    if (event.modifiers & eventModifier::control)
+      return editMenu_ && menuIdOf(MenuFindByCommandKey(character)) == editMenu_;
+    if (character == '\t') selectNextEditText(event.modifiers & eventModifier::shift);
+    return character == '\t';
+  }
+
+  void selectNextEditText(bool backwards) {
+    constexpr std::int16_t hiddenFrom = 8192;
+    const int count = DialogCountItems(dialog_),
+              current = std::max<int>(focusedEditItem(dialog_), 0);
+    for (int step = 1; step <= count; ++step) {
+      const auto index =
+          static_cast<std::size_t>((current + (backwards ? count - step : step)) % count);
+      const auto item = static_cast<std::int16_t>(index + 1);
+      if (itemsOf(dialog_)[index].kind != itemKind::editText || boundsOf(item).left >= hiddenFrom)
+        continue;
+      DialogSelectEditText(dialog_, item, 0, INT16_MAX);
+      break;
+    }
+    drawFocus();
+  }
+
+  bool takeClick(const ToolboxEvent& event) const {
+    if (event.what != mouseDownEvent) return false;
+    ToolboxWindow* window = nullptr;
+    if (FindWindowAtPoint(event.where, &window) == inMenuBar) {
+      MenuSelectAtPoint(event.where);
+    } else if (window != dialog_) {
+      PlayAlertBeep(1);
+    }
+    return true;
+  }
+
+  bool takeWindowEvent(const ToolboxEvent& event) {
+    if ((event.what != updateEvent && event.what != activateEvent) || event.window() != dialog_)
+      return false;
+    const WindowPortScope port(dialog_);
+    if (event.what == updateEvent) {
+      updateDialog(dialog_);
+    } else {
+      active_ = event.modifiers & eventModifier::activating;
+      ListActivate(active_, list_);
+    }
+    drawFocus();
+    return true;
+  }
+
+  static void takeEventFromEffect(ToolboxEvent* event) {
+    const ToolboxDialog* const dialog = openDialogOf(event->window());
+    if (dialog && listOf(dialog).modelessFilter == noteHit)
+      of(event->window()).takeWindowEvent(*event);
+  }
+
+  static bool filterAboutBox(ToolboxDialog*, ToolboxEvent* event, std::int16_t*) {
+    takeEventFromEffect(event);
+    return false;
+  }
+
+  void drawFocus() const {
+    const Region before = Region::empty(), clip = Region::of(dialog_->portRect);
+    if (!before || !clip) return;
+    GetPortClipRegion(before);
+    if (hasPages_) SubtractRegions(clip, Region::of(boundsOf(pagesItem)), clip);
+    SetPortClipRegion(clip);
+    const int focused = focusedEditItem(dialog_) + 1;
+    const bool listHasFocus = focused == 0 || focused == listFocusItem;
+    drawFocusFrame(boundsOf(listItem), active_ && listHasFocus);
+    drawFocusFrame(area_, active_ && !listHasFocus);
+    SetPortClipRegion(before);
+  }
+
+  static void drawFocusFrame(const Rectangle& around, bool shows) {
+    const Region frame = Region::of(inset(around, -3));
+    SubtractRegions(frame, Region::of(inset(around, -1)), frame);
+    shows ? PaintRegion(frame) : EraseRegion(frame);
+  }
+
+  const std::vector<ListedEffect> effects_;
+  const AtomContainer clientsDescription_;
+  const Word options_;
+  OwnedHandle description_;  // the copy that effects work on
+  std::array<Word, 10> saved_{};
+  std::int16_t editMenu_ = 0;
+
+  ToolboxDialog* dialog_ = nullptr;
+  ListHandle list_ = nullptr;
+  Rectangle area_{};  // of the effect's items
+  bool shown_ = false, active_ = true, hasPages_ = false, confirmed_ = false;
+  std::int16_t pendingItem_ = 0;
+  ToolboxEvent pendingEvent_{};
+
+  std::int16_t row_ = 0;
+  Effect effect_;
+  Word effectsItems_ = 0;
+};
+
+namespace {
+
+ErrorCode newDialog(AtomContainer list, AtomContainer description, Word options,
+                    EffectDialog** out) {
+  if (!out) return parameterError;
+  *out = nullptr;
+  OwnedHandle all;
+  if (const ErrorCode error =
+          list ? noError : EffectListNew(all.place(), anySourceCount, anySourceCount, 0))
+    return error;
+  std::vector<ListedEffect> effects = readEffectList(list ? list : all);
+  if (effects.empty()) return noCodecError;
+  auto dialog = std::make_unique<EffectDialog>(std::move(effects), description, options);
+  if (const ErrorCode error = dialog->open()) return error;
+  *out = dialog.release();
+  return noError;
+}
+
+ErrorCode handleEvent(ToolboxEvent* event, EffectDialog* dialog) {
+  return event && dialog ? dialog->handleEvent(*event) : parameterError;
+}
+
+ErrorCode handleItem(EffectDialog* dialog, std::int32_t action, Word value) {
+  return dialog ? dialog->act(action, value) : parameterError;
+}
+
+ErrorCode disposeDialog(EffectDialog* dialog) {
+  return dialog ? std::unique_ptr<EffectDialog>(dialog)->finish() : parameterError;
+}
+
+constexpr Implementation operations[] = {
+    implements<EffectDialogNew, newDialog>(),
+    implements<EffectDialogHandleEvent, handleEvent>(),
+    implements<EffectDialogHandleItem, handleItem>(),
+    implements<EffectDialogDispose, disposeDialog>(),
+};
+const OperationList effectDialogOperations{operations};
+
+}  // namespace
+}  // namespace lumenfold
