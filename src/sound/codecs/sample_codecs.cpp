@@ -170,8 +170,6 @@ class Compressor : public CodecStage {
  public:
   explicit Compressor(const SampleCodec& codec) : CodecStage(codec, codec.format) {}
 
-  std::int32_t open(InstanceReference self) { return noError; }
-
   std::int32_t setSource(SoundSourceId, InstanceReference source) override {
     takeSource(source);
     return noError;

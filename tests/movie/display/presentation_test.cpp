@@ -1,0 +1,133 @@
+#include <gtest/gtest.h>
+#include <lumenfold/globals.h>
+#include <lumenfold/media_handlers.h>
+#include <lumenfold/movie_presentation.h>
+#include <lumenfold/platform/desktop.h>
+#include <lumenfold/user_data.h>
+
+#include "movie/core/records.h"
+#include "support/stand_ins.h"
+#include "support/test_movies.h"
+
+namespace lumenfold {
+namespace {
+
+namespace desktop = platform::desktop;
+
+TEST(FullScreen, TakesTheScreenAndGivesItBack) {
+  const int widthBefore = desktop::mode().width;
+  const std::int16_t barBefore = GetMenuBarHeightGlobal();
+  FullScreenState* state = nullptr;
+  std::int16_t width = 640, height = 480;
+  ASSERT_EQ(FullScreenBegin(&state, nullptr, &width, &height, nullptr, nullptr,
+                            fullScreenFlag::onlyTrySize),
+            0);
+  EXPECT_EQ(state, nullptr);
+  EXPECT_EQ(width, 640);
+  EXPECT_EQ(desktop::mode().width, widthBefore);
+
+  ToolboxWindow* window = nullptr;
+  const RGBTriple red{0xFFFF, 0, 0};
+  ASSERT_EQ(FullScreenBegin(&state, nullptr, &width, &height, &window, &red, 0), 0);
+  EXPECT_EQ(std::ranges::count(desktop::picture().pixels, 0xFF0000u), 640 * 480);
+  EXPECT_EQ(GetMenuBarHeightGlobal(), 0);
+  EXPECT_EQ(FullScreenEnd(state, 0), 0);
+  EXPECT_EQ(desktop::mode().width, widthBefore);
+  EXPECT_EQ(GetMenuBarHeightGlobal(), barBefore);
+  EXPECT_EQ(GetFrontWindow(), nullptr);
+  EXPECT_EQ(FullScreenEnd(nullptr, 0), -50);
+}
+
+struct AboutBox {
+  static inline std::string shown;
+  std::int32_t show(RecordedPicture**, ConstCountedText name, ConstCountedText rights,
+                    ConstCountedText, ConstCountedText title, ModalFilter, Word) {
+    for (const ConstCountedText each : {title, name, rights}) (shown += textOf(each)) += '|';
+    return 0;
+  }
+};
+
+TEST(MovieInformation, GoesToTheAboutBox) {
+  const MovieClientScope client;
+  const MemoryMovie movie;
+  const Handle name = newHandle("Dawn");
+  UserDataAddText(MovieGetUserData(movie), name, "\251nam"_4cc, 1, 0);
+  DestroyHandle(name);
+  EXPECT_EQ(MovieShowInformation(movie, nullptr, 0), -108);
+  const StandIn<AboutBox, Answers<AboutBoxShow, &AboutBox::show>> box(aboutBoxType, "test"_4cc);
+  EXPECT_EQ(MovieShowInformation(movie, nullptr, 0), 0);
+  EXPECT_EQ(AboutBox::shown, "Movie Information|Dawn||");
+}
+
+/// Has the text in samples of 60 at the given times.
+struct TextHandler {
+  static inline std::vector<TimeValue> nextSamples;
+  static inline TimeValue highlighted = -1;
+  const std::vector<TimeValue> samples = nextSamples;
+
+  std::int32_t has(FourCharacterCode characteristic, std::uint8_t* out) {
+    return *out = characteristic == textCharacteristic, 0;
+  }
+  std::int32_t find(const void*, std::int32_t, std::uint32_t flags, TimeValue from,
+                    TimeValue* found, TimeValue* duration, std::int32_t* offset) {
+    const bool back = flags & findTextFlag::backwards;
+    *found = back ? samples.back() : samples.front();
+    for (const TimeValue each : samples) {
+      if (back && each + 60 <= from) *found = each;
+      if (!back && each > from && *found <= from) *found = each;
+    }
+    *duration = 60;
+    *offset = 3;
+    return 0;
+  }
+  std::int32_t highlight(TimeValue time, std::int32_t, std::int32_t, Word) {
+    return highlighted = time, 0;
+  }
+};
+
+TEST(TextSearch, FindsTheNearestMatchOfAllTracksAndWrapsRound) {
+  const MovieClientScope client;
+  const MemoryMovie movie;
+  const Track tracks[] = {addVideoTrack(movie), addVideoTrack(movie)};
+  EXPECT_EQ(MovieFindText(movie, "a", 1, 0, nullptr, nullptr, nullptr), noTextTrackError);
+
+  const StandIn<TextHandler, Answers<MediaHandlerHasCharacteristic, &TextHandler::has>,
+                Answers<TextMediaFind, &TextHandler::find>,
+                Answers<TextMediaHighlight, &TextHandler::highlight>>
+      component("mhlr"_4cc, "text"_4cc);
+  const auto handle = [&](Track track, std::vector<TimeValue> samples) {
+    TextHandler::nextSamples = samples;
+    CloseComponentInstance(
+        std::exchange((*TrackGetMedia(track))->handler, OpenComponentInstance(component)));
+  };
+  handle(tracks[0], {120, 300});
+  handle(tracks[1], {60, 300, 480});
+
+  using namespace findTextFlag;
+  const struct {
+    TimeValue from;
+    std::uint32_t flags;
+    int track;
+    TimeValue found;
+  } cases[] = {{0, 0, 1, 60},
+               {70, 0, 0, 120},
+               {200, 0, 0, 300},
+               {490, 0, 1, 60},
+               {290, backwards, 0, 120},
+               {30, backwards, 1, 480},
+               {310, oneTrackOnly, 0, 120}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(&each - cases);
+    Track track = nullptr;
+    TimeValue time = each.from;
+    std::int32_t offset = -1;
+    MovieFindText(movie, "a", 1, each.flags, &track, &time, &offset);
+    EXPECT_EQ(std::tuple(track, time, offset), std::tuple(tracks[each.track], each.found, 3));
+    EXPECT_EQ(MovieGetTime(movie, nullptr), each.found + (each.flags & backwards ? 59 : 0));
+    EXPECT_EQ(TextHandler::highlighted, each.found);
+  }
+  for (const Track each : tracks) TrackDispose(each);
+}
+
+}  // namespace
+}  // namespace lumenfold
