@@ -14,7 +14,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
                                          "spna"_4cc, "spid"_4cc, "spin"_4cc};
   [[maybe_unused]] static const bool started = startAsMovieClient();
   static const PlayerWindow& window = *new PlayerWindow;
-  platform::shell().webPageCommands.clear();
+  platform::userShell().webPageCommands.clear();
   BigEndianReader in(data, size);
   const std::uint32_t family = in.u8() % 6;
   Action action{family * 1024 + in.u8() % 16, {}};

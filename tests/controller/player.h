@@ -34,6 +34,8 @@ class Player : public testing::Test {
       EventGetNext(eventMask::all, &event);
       if (MovieControllerHandleEvent(controller, &event) || event.what != updateEvent) return;
       WindowBeginUpdate(event.window());
+      SetCurrentPort(event.window());
+      EraseRectangle(&event.window()->portRect);
       WindowEndUpdate(event.window());
     });
   }

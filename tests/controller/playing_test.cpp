@@ -1,3 +1,4 @@
+#include "controller/state.h"
 #include "player.h"
 
 using namespace lumenfold;
@@ -253,4 +254,27 @@ TEST_F(Player, TheBadgeStandsForAHiddenBar) {
   user.click(at(22, 38)), run();
   EXPECT_TRUE(MovieControllerIsVisible(controller));
   EXPECT_EQ(pixel(22, 38), frame);
+}
+
+TEST_F(Player, AMovieThatIsArrivingEndsAtWhatIsLoaded) {
+  open();
+  // As if its data handler had said so; the filter keeps the real answer away.
+  fromWord<controller::Controller*>(GetInstanceStorage(controller))->playback.loading = true;
+  MovieControllerSetActionFilterWithRef(
+      controller,
+      [](InstanceReference, std::int16_t number, Word notice, Word) {
+        return number == action::loadedTimeChanged &&
+               fromWord<LoadedTimeNotice*>(notice)->reserved == 0;
+      },
+      0);
+  LoadedTimeNotice notice{1, 400};
+  EXPECT_TRUE(act(action::loadedTimeChanged, &notice));
+  goTo(900);
+  EXPECT_EQ(time(), 400);
+  EXPECT_EQ(pixel(250, barRow), 0xF0F0F0u) << "the rest of the slider is pale";
+  act(action::play, fixedOne), idleFor(1000);
+  EXPECT_EQ(time(), 400);
+  notice.loadedTime = 1200;
+  act(action::loadedTimeChanged, &notice), goTo(900);
+  EXPECT_EQ(time(), 900);
 }

@@ -178,7 +178,7 @@ TEST_F(Wired, PlayingWaitsForHandlersThatPreroll) {
 }
 
 TEST_F(Wired, AWebAddressReachesTheBrowserAsOneArgument) {
-  auto& shell = platform::shell();
+  auto& shell = platform::userShell();
   const auto before = shell;
   std::vector<std::string> started;
   shell.webPageCommands = {"C:\\browser.exe"};

@@ -42,10 +42,9 @@ void followPointer(Controller& c, PointVH point, std::uint16_t modifiers, bool o
     deselect(c);
     openSegment(c);
   }
-  std::optional<PointVH> lastPoint = onThumb ? std::optional(point) : std::nullopt;
+  bool moved = !onThumb;
   std::uint16_t lastModifiers = modifiers;
   do {
-    const bool moved = lastPoint != point;
     if (moved || modifiers != lastModifiers) {
       const bool inside = isInside(point, zone);
       const TimeValue time = inside ? timeUnderPointer(c, point) : timeAtPress;
@@ -58,7 +57,8 @@ void followPointer(Controller& c, PointVH point, std::uint16_t modifiers, bool o
     }
     onIdle(c);
     scrub(c, true);
-    lastPoint = std::exchange(point, mouseIn(c.bar.window));
+    const PointVH lastPoint = std::exchange(point, mouseIn(c.bar.window));
+    moved = point != lastPoint;
     lastModifiers = std::exchange(modifiers, currentModifiers());
   } while (IsMouseButtonDown());
 }

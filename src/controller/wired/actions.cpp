@@ -22,6 +22,12 @@ namespace code = wiredAction;
 using Result = std::int32_t;
 using Short = std::int16_t;
 
+constexpr FourCharacterCode trackIndexAtom = "trin"_4cc, trackTypeAtom = "trty"_4cc,
+                            trackNameAtom = "trna"_4cc, trackIdAtom = "trid"_4cc,
+                            objectNameAtom = "spna"_4cc, objectIdAtom = "spid"_4cc,
+                            objectIndexAtom = "spin"_4cc, codeAtom = "whic"_4cc,
+                            targetAtom = "targ"_4cc;
+
 /// Uses a parameter, if it could be read.
 template <typename T, typename Use>
 Result with(const std::optional<T>& parameter, Use use) {
@@ -54,11 +60,11 @@ Track trackNamed(Movie movie, std::string_view name) {
 }
 
 Track trackOf(Movie movie, AtomView target) {
-  const auto index = target.child("trin"_4cc).value<std::int32_t>();
-  if (const auto type = target.child("trty"_4cc).value<FourCharacterCode>())
+  const auto index = target.child(trackIndexAtom).value<std::int32_t>();
+  if (const auto type = target.child(trackTypeAtom).value<FourCharacterCode>())
     return MovieFindTrackOfKind(movie, index.value_or(1), *type, kindIsMediaType);
-  if (const auto name = target.child("trna"_4cc).text()) return trackNamed(movie, name->view());
-  if (const auto id = target.child("trid"_4cc).value<std::uint32_t>())
+  if (const auto name = target.child(trackNameAtom).text()) return trackNamed(movie, name->view());
+  if (const auto id = target.child(trackIdAtom).value<std::uint32_t>())
     return MovieFindTrackById(movie, *id);
   return index ? MovieGetTrackByIndex(movie, *index) : nullptr;
 }
@@ -69,7 +75,7 @@ ObjectId objectAt(InstanceReference handler, Short index) {
 }
 
 ObjectId objectOf(InstanceReference handler, AtomView target) {
-  if (const auto wanted = target.child("spna"_4cc).text()) {
+  if (const auto wanted = target.child(objectNameAtom).text()) {
     Short count = 0;
     ObjectMediaCountObjects(handler, &count);
     for (Short before = 0; before < count; ++before) {
@@ -80,8 +86,8 @@ ObjectId objectOf(InstanceReference handler, AtomView target) {
     }
     return 0;
   }
-  if (const auto id = target.child("spid"_4cc).value<ObjectId>()) return *id;
-  const auto index = target.child("spin"_4cc).value<Short>();
+  if (const auto id = target.child(objectIdAtom).value<ObjectId>()) return *id;
+  const auto index = target.child(objectIndexAtom).value<Short>();
   return index ? objectAt(handler, *index) : 0;
 }
 
@@ -319,9 +325,9 @@ Result playNote(Track track, const ActionParameters& given) {
 
 std::int32_t runWiredAction(Controller& c, const WiredActionRequest& request) {
   if (!request.container || !request.atom || !c.movie) return parameterError;
-  const AtomView atom(request.container, request.atom), target = atom.child("targ"_4cc);
+  const AtomView atom(request.container, request.atom), target = atom.child(targetAtom);
   const ActionParameters given(atom);
-  const std::optional<std::uint32_t> which = atom.child("whic"_4cc).value<std::uint32_t>();
+  const std::optional<std::uint32_t> which = atom.child(codeAtom).value<std::uint32_t>();
   if (!which) return parameterError;
   if (*which < code::setMovieVolume || *which > code::playNote) return noError;
   if (*which <= code::setLanguage) return actOnMovie(c, *which, given);

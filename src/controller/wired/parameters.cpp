@@ -9,6 +9,8 @@
 namespace lumenfold::controller {
 namespace {
 
+constexpr FourCharacterCode flagsAtom = "flag"_4cc, leastAtom = "minv"_4cc, mostAtom = "maxv"_4cc;
+
 template <std::integral T>
 void read(BigEndianReader& in, T& value) {
   value = in.number<T>();
@@ -116,7 +118,7 @@ std::optional<T> AtomView::value() const {
 }
 
 std::uint32_t ActionParameters::flags() const {
-  return action_.childWithId("flag"_4cc, 1).value<std::uint32_t>().value_or(0);
+  return action_.childWithId(flagsAtom, 1).value<std::uint32_t>().value_or(0);
 }
 
 template <typename T>
@@ -127,7 +129,7 @@ std::optional<T> ActionParameters::relative(const Relative<T>& to) const {
     const AtomView atom = action_.childWithId(type, 1);
     return atom ? atom.value<T>() : usual;
   };
-  const std::optional<T> least = limit("minv"_4cc, to.least), most = limit("maxv"_4cc, to.most);
+  const std::optional<T> least = limit(leastAtom, to.least), most = limit(mostAtom, to.most);
   if (!least || !most) return std::nullopt;
   return added(*value, Relative<T>{to.current, *least, *most}, flags() & parameterWraps);
 }
