@@ -176,6 +176,17 @@ TEST_F(Importers, AreFoundByNameOrContents) {
   EXPECT_STREQ(part, "345");
 }
 
+TEST_F(Importers, HaveTheirListsJoined) {
+  for (const FourCharacterCode subtype : {"one "_4cc, "two "_4cc})
+    add({graphicImporterType, subtype, 0, importerHasMimeTypes}, Listing::Table::answer);
+  AtomContainer all = nullptr;
+  ASSERT_EQ(ImageFileGetMimeTypeList(add({movieImporterType}, EatGraphicComponentDispatch), &all),
+            0);
+  for (const AtomId id : {1, 2})
+    EXPECT_NE(AtomFindChildById(all, rootAtom, "ext "_4cc, id, nullptr), 0);
+  AtomContainerDispose(all);
+}
+
 TEST_F(Importers, MakeATrackOfNumberedFiles) {
   const ComponentReference component =
       add({movieImporterType, graphicImporterType}, EatGraphicComponentDispatch);

@@ -3,6 +3,7 @@
 #include "support/pictures.h"
 
 #include <gtest/gtest.h>
+#include <lumenfold/component_tables.h>
 
 #include <cerrno>
 
@@ -158,6 +159,37 @@ TEST_F(Pictures, DrawWhatFollowsAnImageOnlyInItsPlaceAndRefuseDamage) {
   }
 }
 
+/// Its unknown type is uncompressed data under another name.
+struct Renamer {
+  std::int32_t begin(ImageDescription** source, ImageDescription*** out, const void*,
+                     std::int32_t) {
+    *out = source;
+    CloneHandleInPlace(reinterpret_cast<Handle*>(out));
+    (**out)->codecType = rawCodecType;
+    return 0;
+  }
+  std::int32_t convert(const void* data, std::int32_t size, void** out, std::int32_t* outSize) {
+    *out = const_cast<void*>(data);
+    if (outSize) *outSize = size;
+    return 0;
+  }
+  using Table = ComponentSelectorTable<Renamer, 1, Answers<TranscoderBegin, &Renamer::begin>,
+                                       Answers<TranscoderConvert, &Renamer::convert>,
+                                       Accepts<TranscoderDisposeData>, Accepts<TranscoderEnd>>;
+};
+
+TEST_F(Pictures, ShowAnUnknownTypeThroughATranscoder) {
+  const CodedPhoto coded(rawCodecType);
+  std::string bytes = bytesOf(Picture([&] { coded.draw(); }).handle);
+  const Picture picture(bytes.replace(bytes.find("raw "), 4, "odd!"));
+  played(picture.handle, frame, noCodecError);
+  const ComponentDescription kind{transcoderType, "odd!"_4cc, rawCodecType};
+  const ComponentReference transcoder =
+      RegisterComponentEntry(&kind, Renamer::Table::answer, 0, nullptr, nullptr, nullptr);
+  EXPECT_EQ(largestDifference(played(picture.handle), photograph(80, 60)), 0);
+  EXPECT_EQ(UnregisterComponentEntry(transcoder), 0);
+}
+
 TEST_F(Pictures, AreCompressedAndExpandedAgain) {
   const Photo photo;
   constexpr Rectangle elsewhere{100, 200, 160, 280};
@@ -224,6 +256,7 @@ TEST_F(Pictures, LeaveTheOldOrTheNewFileWhateverFails) {
 }
 
 TEST_F(Pictures, StreamWhenMemoryIsScarce) {
+  const ScarceMemory little(8'000'000);
   const CodedPhoto coded(rawCodecType, large);
   const Photo photo(large);
   for (const bool compressed : {true, false}) {
@@ -240,14 +273,16 @@ TEST_F(Pictures, StreamWhenMemoryIsScarce) {
           large);
     };
     openFileWith(bytesOf(picture.handle));
-    EXPECT_EQ(largestDifference(fromFile(50'000'000, 0), whole), 0);
+    EXPECT_EQ(
+        largestDifference(drawn([&] { DrawPictureFromFile(file, &large, nullptr); }, large), whole),
+        0);
     EXPECT_EQ(largestDifference(fromFile(120'000, 0), whole), 0);
     {
       const ScarceMemory scarce(250'000);
       EXPECT_EQ(RecompressPictureFile(file, file, normalQuality, "yuv2"_4cc), 0);
     }
     EXPECT_EQ(folder.count(), 1u);
-    EXPECT_GT(psnr(fromFile(50'000'000, 0), whole), 30);
+    EXPECT_GT(psnr(played(Picture(pictureInFile()).handle, large), whole), 30);
     openFileWith(bytesOf(picture.handle).substr(0, 100'000));
     fromFile(120'000, endOfFileError);
   }
@@ -275,6 +310,24 @@ TEST_F(Pictures, InsideARegionLookClipped) {
                               })),
             0);
   DisposeRegionHandle(region);
+}
+
+TEST_F(Pictures, AreDitheredOnlyAsTheCallerSays) {
+  const Photo photo;
+  const auto copy = [&](std::int16_t mode) {
+    TransferBits(&photo.port->bitmap, &GetCurrentPort(nullptr)->bitmap, &frame, &frame, mode,
+                 nullptr);
+  };
+  for (const bool dither : {true, false}) {
+    const Picture picture([&] { copy(dither ? sourceCopy : ditherCopy); });
+    Canvas wanted(8);
+    copy(dither ? ditherCopy : sourceCopy);
+    Canvas canvas(8);
+    EXPECT_EQ(DrawPictureInsideRegion(picture.handle, &frame, nullptr,
+                                      dither ? alwaysDither : neverDither, nullptr),
+              0);
+    EXPECT_TRUE(canvas.pixels() == wanted.pixels());
+  }
 }
 
 TEST_F(Pictures, HaveThumbnails) {

@@ -98,6 +98,9 @@ TEST_F(Previews, AreStoredReplacedAndRemoved) {
 }
 
 TEST_F(Previews, ComeFromAMakerAndSpareTheFilesOwnResources) {
+  InstanceReference builtIn = 0;
+  EXPECT_EQ(OpenFirstMatchingInstanceWithError(previewMakerType, imageFileType, &builtIn),
+            componentEntryNotFoundError);
   EXPECT_EQ(GenerateFilePreview(file, nullptr), parameterError);
   FileInformation information{};
   GetFileSpecTypeInfo(&spec, &information);

@@ -133,11 +133,13 @@ struct Placement {
 
 /// Reads the image's data, which begins where the picture is now, while a codec is at work.
 DataWindow::Reader readerOfImage(ErrorCode& failure) {
-  return [&failure, start = readPosition(), port = threadCurrentPort(),
+  return [&failure, start = readPosition(), port = currentPort(),
+          procedures = currentPort()->procedures,
           device = threadCurrentDevice()](std::int64_t offset, std::int32_t count, void* to) {
     const CurrentPortScope scope;
     setThreadCurrentPort(port);
     setThreadCurrentDevice(device);
+    const ScopedValue players(port->procedures, procedures);  // a codec may have put them aside
     const ScopedValue codecsError(globals().drawingError, failure);
     movePictureTo(start + offset);
     readPictureData(to, count);
