@@ -109,15 +109,21 @@ std::string textOf(const Rectangle& r) {
       std::vector<int>{r.left, r.top, r.right - r.left, r.bottom - r.top});
 }
 
-TEST(EveryCodec, DrawsAnyPartAtAnySizeWithAnyClip) {
+/// The parameter says whether memory is so scarce that buffers hold one band at a time.
+using EveryCodec = testing::TestWithParam<bool>;
+
+TEST_P(EveryCodec, DrawsAnyPartAtAnySizeWithAnyClip) {
   constexpr int quarters[] = {4, 4, 8, 2, 1, 6};
   std::mt19937 random;
   const Rectangle bounds = rectAt(0, 0, 70, 60);
-  for (const Sample& sample : samples()) {
-    for (const FourCharacterCode format : {8u, pixelFormat::little565, 24u, pixelFormat::bgra}) {
-      const plain::World world(format, bounds);
+  const std::deque<Sample> all = samples();
+  for (const FourCharacterCode format : {8u, pixelFormat::little565, 24u, 32u}) {
+    const plain::World world(format, bounds);
+    std::optional<ScarceMemory> scarce;
+    if (GetParam()) scarce.emplace(format == 8 ? 120'000 : 12'000);  // with room for index tables
+    for (const Sample& sample : all) {
       const Playing playing(sample.description);
-      for (int round = 0; round < 8; ++round) {
+      for (int round = 0; round < 5; ++round) {
         const Rectangle part = random() % 3 ? whole : plain::randomRectangle(random, whole);
         const int size = quarters[random() % std::size(quarters)];
         const Rectangle to = rectAt(plain::between(random, -9, 25), plain::between(random, -9, 25),
@@ -142,6 +148,8 @@ TEST(EveryCodec, DrawsAnyPartAtAnySizeWithAnyClip) {
     }
   }
 }
+
+INSTANTIATE_TEST_SUITE_P(, EveryCodec, testing::Bool());
 
 // ---- Windows -----------------------------------------------------------------------------------
 

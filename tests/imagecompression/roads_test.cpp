@@ -183,6 +183,20 @@ TEST_F(Buffered, HasTheSizeThatItsCodecAsksFor) {
   EXPECT_EQ(codec.lastBand.stopLine, 12);
 }
 
+TEST_F(Buffered, ACodecThatScalesDoesSoInBandsToo) {
+  codec.capabilities = {.capabilityFlags = codecCan::scale, .bandMinimum = 4, .bandIncrement = 4};
+  codec.draws = false;
+  std::vector<int> stops;
+  codec.duringBand = [&](CodecDecompressParams& params) {
+    EXPECT_EQ(params.scaleCode, scaleCodeDouble);
+    stops.push_back(params.stopLine);
+  };
+  playing.place(image.bounds(), rectAt(0, 0, 32, 24));
+  const ScarceMemory scarce(9000);
+  ASSERT_EQ(playing.show(image), noError);
+  EXPECT_EQ(stops, (std::vector{4, 8, 12}));
+}
+
 TEST_F(Buffered, MayBeMadeAheadOfTheFrame) {
   const Handle formats = AllocateClearedHandle(8);
   *static_cast<FourCharacterCode*>(*formats) = 32;

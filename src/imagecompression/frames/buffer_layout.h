@@ -21,16 +21,17 @@ struct BufferScale {
 
 struct BufferLayout {
   enum Kind : std::uint8_t {
-    sameSize,     // whole rows of the image; the only kind that may hold one band at a time
+    sameSize,     // whole rows of the image
     scaled,       // whole rows, at the size of the destination or one that the codec has chosen
     transformed,  // the destination rectangle, turned or mirrored by the codec
   };
 
   Kind kind = sameSize;
   BufferScale horizontal, vertical;
-  int firstLine = 0, endLine = 0;  // of the image
-  int width = 0, height = 0;       // for all those lines
-  int minimumHeight = 1, heightStep = 0;
+  int firstLine = 0, endLine = 0;         // of the image
+  int width = 0, height = 0;              // for all those lines
+  int minimumHeight = 1, heightStep = 0;  // of a buffer that holds one band at a time
+  int lineStep = 1;                       // the same step in the image
   bool codecBlends = false;  // into a copy of the destination, which is then copied back
 };
 

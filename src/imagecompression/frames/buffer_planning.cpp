@@ -20,10 +20,10 @@ BufferLayout sameSizeLayout(const Sequence& sequence) {
   layout.minimumHeight = std::min(bandMinimum, height);
   layout.height = std::max(layout.endLine - layout.firstLine, layout.minimumHeight);
   layout.heightStep = codec.bandIncrement;
+  layout.lineStep = std::max<int>(codec.bandIncrement, 1);
   return layout;
 }
 
-/// It is of use only when it holds all lines at once.
 BufferLayout scaledLayout(BufferLayout layout, BufferScale horizontal, BufferScale vertical) {
   layout.kind = BufferLayout::scaled;
   layout.horizontal = horizontal;
@@ -112,9 +112,7 @@ ErrorCode prepareBuffer(Frame& frame, BufferLayout layout) {
            modeBehindBuffer(sequence, layout), frame.clip},
           made))
     return error;
-  if (layout.kind != BufferLayout::sameSize &&
-      heightOf(sequence.buffer.world->portRect) < layout.height)
-    return memoryFullError;
+  if (heightOf(sequence.buffer.world->portRect) < layout.minimumHeight) return memoryFullError;
   sequence.buffer.layout = layout;
   if (made) dressNewBuffer(frame);
   return noError;

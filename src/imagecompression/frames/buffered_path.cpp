@@ -70,9 +70,11 @@ class BufferScope {
 };
 
 int linesPerBand(const IntermediateBuffer& buffer) {
-  const int lines = buffer.layout.endLine - buffer.layout.firstLine;
-  const bool mayBeShort = buffer.layout.kind == BufferLayout::sameSize;
-  return mayBeShort ? std::min(lines, heightOf(buffer.world->portRect)) : lines;
+  const BufferLayout& layout = buffer.layout;
+  const int rows = heightOf(buffer.world->portRect), all = layout.endLine - layout.firstLine;
+  if (rows >= layout.height) return all;
+  const int fitting = std::clamp(rows * layout.vertical.from / layout.vertical.to, 1, all);
+  return fitting > layout.lineStep ? fitting - fitting % layout.lineStep : fitting;
 }
 
 bool isBanded(const IntermediateBuffer& buffer) {
@@ -182,7 +184,8 @@ Rectangle matteRectOf(const Sequence& sequence, const Band& band) {
 void cutChainToBand(Sequence& chain, const IntermediateBuffer& buffer, const Band& band) {
   if (buffer.layout.kind != BufferLayout::sameSize) return;
   const auto rows = static_cast<std::int16_t>(band.stopLine - band.startLine);
-  if (std::exchange((*chain.description)->height, rows) == rows) return;
+  if ((*chain.description)->height == rows) return;
+  (*chain.description)->height = rows;
   chain.dataSize = mapOf(*buffer.world).bytesPerRow() * rows;
   chain.askedSourceRect = {};  // its geometry counts as new
 }
