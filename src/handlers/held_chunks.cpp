@@ -66,6 +66,7 @@ std::int32_t HeldChunks::loadInto(void* memory, std::function<void()> giveBack, 
   SampleTableGetChunk(handler_, chunk, &size, nullptr);
   out = enter(new (memory) ChunkBlockHeader{0, 0, chunk}, size,
               [giveBack](const HeldChunk&) { giveBack(); });
+  out->borrowed = true;
   return read(*out, schedule);
 }
 

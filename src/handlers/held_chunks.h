@@ -18,6 +18,7 @@ struct HeldChunk {
   ChunkBlockHeader* header;
   std::span<std::uint8_t> bytes;
   bool keepCached = false;  // when the last hold goes
+  bool borrowed = false;    // not the cache's: its owner may want the memory back
 
   bool isLoaded() const { return header->loaded; }
   /// Null unless they lie in the chunk: a damaged sample table may say anything.

@@ -168,6 +168,72 @@ TEST_F(FileReads, SeeWhatIsWrittenAndNothingBeyondTheEnd) {
   EXPECT_EQ(read(60, 1).first, endOfFileError);
 }
 
+TEST_F(FileReads, TakeTheBufferOfAFileThatRestsWhenTheBudgetIsSpent) {
+  folder.write("other", "other");
+  const OwnedInstance resting = openDataHandler(fileReferenceType, locatorOf(folder.spec("other")));
+  std::int32_t budget = 0;
+  DataHandlerSetMemoryBudget(resting, 32 * 1024);
+  DataHandlerOpenForRead(resting);
+  DataHandlerGetMemoryBudget(resting, &budget);
+  EXPECT_EQ(budget, 32 * 1024);
+  const OwnedInstance handler = open();
+  EXPECT_EQ(schedule(handler, 900000, 100, 1000).completions, 0)
+      << "only with a buffer can it wait";
+
+  const DataSchedule later = {{1000, 1000, base}};
+  Read direct(1, 4);
+  direct.start(resting, &later);
+  EXPECT_EQ(direct.bytes, "ther");
+  DataHandlerFinishReads(handler, 0, false);
+  expectAllRead();
+}
+
+TEST_F(FileReads, OutliveTheirTimeBase) {
+  const OwnedInstance handler = open();
+  const TimeBase brief = TimeBaseNew();
+  const DataSchedule later = {{1000, 1000, brief}};
+  reads.emplace_back(900000, 100).start(handler, &later);
+  TimeBaseDispose(brief);
+  serve({handler}, 40);
+  DataHandlerFinishReads(handler, 0, false);
+  expectAllRead();
+}
+
+TEST(FileData, IsCreatedCutAndGivenAMovie) {
+  MovieClientScope client;
+  const TemporaryFolder folder;
+  const std::pair<FourCharacterCode, std::string> references[] = {
+      {fileReferenceType, locatorOf(folder.spec("new.mov"))},
+      {urlReferenceType, "file://" + folder.host("new.mov").string()}};
+  for (const auto& [type, reference] : references) {
+    const OwnedInstance handler(OpenFirstMatchingInstance(dataHandlerType, type));
+    EXPECT_EQ(DataHandlerSetDataRef(handler, TestHandle(reference)), unresolvedDataReferenceError);
+    ASSERT_EQ(DataHandlerCreateFile(handler, 0, true), noError);
+    ASSERT_EQ(DataHandlerOpenForWrite(handler), noError);
+    std::int32_t first = 0, second = 0, size = 0;
+    DataHandlerAppend(handler, TestHandle("0123456789"), 0, 10, &first);
+    DataHandlerSetFileSize(handler, first + 4);
+    DataHandlerGetFileSize(handler, &size);
+    DataHandlerAppend(handler, TestHandle("ab"), 0, 2, &second);
+    EXPECT_EQ(std::pair(size, second), std::pair(first + 4, first + 4));
+    std::int16_t id = 0;
+    const MemoryMovie movie;
+    MovieSetTimeScale(movie, 1234);
+    EXPECT_EQ(DataHandlerAddMovie(handler, movie, &id), noError);
+    EXPECT_EQ(DataHandlerCloseForWrite(handler), noError);
+    EXPECT_EQ(folder.read("new.mov").substr(first, 6), "0123ab");
+    EXPECT_EQ(MovieGetTimeScale(openMovie(folder.spec("new.mov"))), 1234);
+
+    FourCharacterCode fileType = 0;
+    CountedString text;
+    EXPECT_EQ(DataHandlerGetFileType(handler, &fileType), noError);
+    EXPECT_EQ(DataHandlerGetMimeType(handler, text), noComponentError);
+    EXPECT_EQ(DataHandlerGetFileName(handler, text), noError);
+    EXPECT_TRUE(text.view().ends_with("new.mov"));
+    std::filesystem::remove(folder.host("new.mov"));
+  }
+}
+
 TEST(FileAddresses, BecomePathsAndComeBack) {
   const std::pair<const char*, std::optional<std::string>> cases[] = {
       {"<URL:file:///C|/dir/a%20b.mov>", "C:\\dir\\a b.mov"},

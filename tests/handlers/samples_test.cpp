@@ -188,7 +188,10 @@ TEST_F(Samples, LieWhereTheirDataReferenceSays) {
       {resourceReferenceType,
        locatorOf(resourceFile) + bytesOfValue("data"_4cc) + bytesOfValue(std::int16_t{300})}};
 
-  const Media media = newMedia();
+  FileMovie written(folder.spec("a.mov"));
+  const Media media = TrackGetMedia(addTrack(written, genericMediaType, 600, 0, 0, [](Media own) {
+    addSamples(own, SampleDescription{16}, "at home", 1);
+  }));
   for (const auto& [type, reference] : references) {
     SampleDescription description = {16, "test"_4cc};
     ASSERT_EQ(MediaAddDataRef(media, &description.dataReferenceIndex, TestHandle(reference), type),
@@ -208,11 +211,77 @@ TEST_F(Samples, LieWhereTheirDataReferenceSays) {
   // Another handler takes the media over, and must find the other files still.
   const ComponentDescription generic = {mediaHandlerType, genericMediaType};
   ASSERT_EQ(MediaSetHandler(media, FindNextMatchingComponent(0, &generic)), noError);
-  TrackInsertMedia(MediaGetTrack(media), 0, 0, 3, fixedOne);
-  EXPECT_EQ(sampleAt(MediaGetTrack(media), 0), "by address");
-  EXPECT_EQ(sampleAt(MediaGetTrack(media), 1), "in memory");
-  EXPECT_EQ(sampleAt(MediaGetTrack(media), 2), "from a resource");
-  movie.dispose();
+  TrackInsertMedia(MediaGetTrack(media), 1, 1, 3, fixedOne);
+  const auto expectSamples = [](Movie holder) {
+    ASSERT_NE(holder, nullptr);
+    TimeValue time = 0;
+    for (const char* bytes : {"at home", "by address", "in memory", "from a resource"})
+      EXPECT_EQ(sampleAt(MovieGetTrackByIndex(holder, 1), time++), bytes);
+  };
+  expectSamples(written);
+  written.save();
+  written.dispose();
+  const OwnedMovie opened = openMovie(folder.spec("a.mov"));
+  expectSamples(opened);
+
+  const FileSpec flat = folder.spec("flat.mov");
+  std::int16_t id = movieInDataFork;
+  MovieFlattenToFile(opened, 0, &flat, 0, 0, createWithoutResourceFork, &id, nullptr);
+  ASSERT_EQ(TakeMovieError(), noError);
+  folder.write("url data.bin", "");
+  ResizeHandle(memory, 0);
+  expectSamples(openMovie(flat));
+}
+
+TEST_F(Samples, AreFoundInTheOlderLayouts) {
+  folder.write("data", "..abcdefgh");
+  const std::string locator = locatorOf(folder.spec("data"));
+  const auto read = [&](Media media, const std::string& storedLocator) {
+    const std::string tables = atom("stsd", word(0) + word(1) + atom("test", word(0) + word(1))) +
+                               table("stgs", {1, 4, 1}) + table("stsz", {2, 4}) +
+                               table("stsc", {2, 1, 1, 3, 1, 4, 2, 1, 1}) +
+                               table("stco", {2, 4, 2});
+    const TestHandle input(
+        atom("minf", atom("gmhd", table("gmin", {0, 0, 0})) +
+                         atom("dinf", atom("dref", std::string(20, 0) + storedLocator)) +
+                         atom("stbl", tables)));
+    AtomReaderCursor cursor = {input, 0, std::uint32_t(GetHandleLength(input)), olderAtomLayout};
+    return MediaHandlerReadInformation(MediaGetHandler(media), &cursor, media);
+  };
+  EXPECT_EQ(read(newMedia(), locator.substr(0, locator.size() - 1)), badMovieAtomError);
+  const Media media = newMedia();
+  ASSERT_EQ(read(media, locator), noError);
+  MediaSetDuration(media, 4);
+  TrackInsertMedia(MediaGetTrack(media), 0, 0, 4, fixedOne);
+  EXPECT_EQ(sampleAt(MediaGetTrack(media), 2) + sampleAt(MediaGetTrack(media), 3), "ghab");
+}
+
+TEST_F(Samples, WithDescriptionsOrReferencesThatAreCutShortAreRefused) {
+  const auto read = [&](FourCharacterCode type, const std::string& header, std::string fields) {
+    const std::string description = atom("test", std::string(8, 0) + fields);
+    return readInformation(
+        newMedia(type),
+        atom("minf", header + atom("stbl", atom("stsd", word(0) + word(1) + description))));
+  };
+  const std::string video = table("vmhd", {0, 0}), sound = table("smhd", {0});
+  EXPECT_EQ(read(videoMediaType, video, std::string(70, 0)), noError);
+  EXPECT_EQ(read(videoMediaType, video, std::string(69, 0)), badMovieAtomError);
+  EXPECT_EQ(read(videoMediaType, video, std::string(70, 0) + word(0) + word(200)),
+            badMovieAtomError);  // 201 colours
+  EXPECT_EQ(read(soundMediaType, sound, std::string(20, 0)), noError);
+  EXPECT_EQ(read(soundMediaType, sound, std::string(19, 0)), badMovieAtomError);
+  EXPECT_EQ(read(soundMediaType, sound, word(0x10000) + std::string(31, 0)), badMovieAtomError);
+
+  const OwnedInstance resources(OpenFirstMatchingInstance(dataHandlerType, resourceReferenceType));
+  EXPECT_EQ(DataHandlerSetDataRef(resources, TestHandle(locatorOf(folder.spec("r")) + "data")),
+            parameterError);
+}
+
+TEST_F(Samples, WithoutBytesOrDurationKeepTheirPlace) {
+  const Media media = newMedia();
+  ASSERT_EQ(add(media, {{0, 0, 0, 1, 0}, {0, 5, 0, 1, 0}}), noError);
+  EXPECT_EQ(wordsOf(informationOf(media), "stsz"), (std::vector<std::uint32_t>{0, 2, 0, 5}));
+  EXPECT_EQ(MediaGetDuration(media), 2);
 }
 
 TEST_F(Samples, AreFoundAsInAPlainList) {

@@ -4,7 +4,11 @@
 #include <lumenfold/platform/loudspeaker.h>
 
 #include "handlers/media_tools.h"
+#include "support/plain_sound.h"
+#include "support/stand_ins.h"
+#include "support/stored_atoms.h"
 #include "support/temporary_folder.h"
+#include "support/test_sounds.h"
 
 using namespace lumenfold;
 using platform::StereoFrame;
@@ -167,6 +171,189 @@ TEST_F(SoundTrack, FollowsBalanceAndAnotherTracksGain) {
   EXPECT_TRUE(std::ranges::all_of(heard, [](StereoFrame frame) { return frame.right == 0; }));
   EXPECT_NEAR(heard.size(), rate, rate / 2)
       << "faded after a second; a sample that is too short changes nothing";
+}
+
+TEST_F(SoundTrack, GivesItsDecompressorTheSettingsOfItsDescription) {
+  constexpr int blocks = 60, blockBytes = 256, blockFrames = 500;
+  constexpr int shortFrames = 400, shortBytes = 206;  // not what the decompressor assumes
+  const SoundBytes full = plain::someMsAdpcm(blockBytes, 1, blocks);
+  SoundSamples decoded(blocks * blockFrames);
+  plain::decodeMsAdpcm(full, decoded.data());
+  std::string data;
+  sound.clear();
+  for (int block = 0; block < blocks; ++block) {
+    data.append(&full[block * blockBytes], &full[block * blockBytes] + shortBytes);
+    for (int i = 0; i < shortFrames; ++i)
+      if (const std::int16_t value = decoded[block * blockFrames + i])
+        sound.push_back({value, value});
+  }
+  SoundDescriptionVersion1 fixed = {describeSound({.rate = rate}), shortFrames, shortBytes,
+                                    shortBytes, 2};
+  fixed.size = sizeof fixed;
+  fixed.format = msAdpcmSound;
+  fixed.version = 1;
+  const TestHandle description(bytesOfValue(fixed));
+  const std::uint16_t format[] = {2, 1, rate, 0, 11100, 0, shortBytes, 4, 32, shortFrames, 7};
+  const std::string atoms =  // without an end mark
+      stored::atom(stored::longs({msAdpcmSound}),
+                   bytesOfValue(format) + bytesOfValue(plain::adpcmCoefficients));
+  ASSERT_EQ(SoundDescriptionAddExtension(description, TestHandle(atoms), soundFormatAtomsInfo),
+            noError);
+  MovieSetTimeScale(movie, rate);
+  addTrack(movie, soundMediaType, rate, 0, 0, [&](Media media) {
+    MediaAddSample(media, TestHandle(data), 0, data.size(), 1, description, blocks * shortFrames, 0,
+                   nullptr);
+  });
+  MovieSetActive(movie, true);
+  EXPECT_TRUE(isAllOf(play(fixedOne, 1800), sound));
+}
+
+TEST_F(SoundTrack, WithoutADecompressorIsSilentAndLetsTheMovieGoOn) {
+  for (const auto& [format, packetBytes] : {std::pair(threeToOneSound, 2), {sixToOneSound, 1}}) {
+    SoundDescription description = describeSound({.rate = rate});
+    description.format = format;
+    description.sampleSize = 8;
+    const std::string packets = noiseBytes(rate / 6 * packetBytes);
+    const Track track = addTrack(movie, soundMediaType, rate, 0, 0, [&](Media media) {
+      addSamples(media, description, packets, 1, rate);
+    });
+    MovieSetActive(movie, true);
+    const platform::SoundListener listener;
+    for (const FixedPoint speed : {fixedOne, -fixedOne}) {
+      MovieSetRate(movie, speed);
+      playFor(movie, 100);
+      EXPECT_EQ(sampleAt(track, 0), packets.substr(0, packetBytes));
+      playFor(movie, 1400);
+      EXPECT_EQ(MovieGetTime(movie, nullptr), speed > 0 ? 600 : 0);
+    }
+    EXPECT_EQ(audible(listener.heard()), Frames{});
+    MovieStop(movie);
+    TrackDispose(track);
+  }
+}
+
+TEST_F(SoundTrack, IsMadeSimplerForAMachineThatCanDoLess) {
+  constexpr std::int32_t stereo = 1, sixteenBits = 4;
+  std::int32_t abilities = 0;
+  GetCapability("snd "_4cc, &abilities);
+  sound.assign(rate, {0x4021, 0x2043});
+  for (const auto& [lacking, wanted] : {std::pair(sixteenBits, StereoFrame{0x4000, 0x2000}),
+                                        {sixteenBits | stereo, {0x3000, 0x3000}}}) {
+    SetCapability("snd "_4cc, abilities & ~lacking);
+    const Track track = addSound();
+    MovieSetTimeValue(movie, 0);
+    const Frames heard = play(fixedOne, 1600);
+    ASSERT_NEAR(heard.size(), rate, rate / 4);
+    EXPECT_NEAR(heard[rate / 2].left, wanted.left, 0x100);
+    EXPECT_NEAR(heard[rate / 2].right, wanted.right, 0x100);
+    EXPECT_EQ(sampleAt(track, 0), "\x40\x21\x20\x43");
+    TrackDispose(track);
+  }
+  SetCapability("snd "_4cc, abilities);
+}
+
+TEST_F(SoundTrack, MovesToAnotherDeviceWithTheMoviesClock) {
+  const InstanceReference handler = TrackGetMediaHandler(addSound());
+  const platform::SoundListener listener;
+  MovieStart(movie);
+  for (const FourCharacterCode subtype : {waveOutDeviceSubtype, directSoundDeviceSubtype}) {
+    playFor(movie, 600);
+    const auto lag = [&] {  // opening a device takes time
+      return std::int64_t(platform::clockMilliseconds()) * 6 / 10 - MovieGetTime(movie, nullptr);
+    };
+    const std::int64_t before = lag();
+    ASSERT_EQ(MediaHandlerSetSoundOutput(handler, soundDevice(subtype)), noError);
+    InstanceReference clockOfChannel = 0;
+    MediaHandlerGetClock(handler, &clockOfChannel);
+    EXPECT_EQ(TimeBaseGetClock(MovieGetTimeBase(movie)), clockOfChannel);
+    EXPECT_NEAR(lag(), before, 2);
+  }
+  playFor(movie, 2400);
+  EXPECT_EQ(audible(listener.heard()).back(), sound.back());
+  EXPECT_EQ(MovieGetTime(movie, nullptr), MovieGetDuration(movie));
+}
+
+/// Passes the sound on as it is.
+struct PlacingStage {
+  static inline std::vector<std::uint32_t> places;  // the first word of each setting
+  InstanceReference delegate = 0;
+
+  ~PlacingStage() { CloseComponentInstance(delegate); }
+  std::int32_t setSource(SoundSourceId, InstanceReference source) {
+    return delegate = source, noError;
+  }
+  std::int32_t getSource(SoundSourceId, InstanceReference* source) {
+    return *source = delegate, noError;
+  }
+  std::int32_t setInfo(SoundSourceId id, FourCharacterCode info, Word value) {
+    if (info != "3dif"_4cc) return SoundSetInfo(delegate, id, info, value);
+    places.push_back(*fromWord<const std::uint32_t*>(value));
+    return noError;
+  }
+};
+
+TEST_F(SoundTrack, IsPlacedByAStageIfThereIsOne) {
+  sound.resize(rate);
+  const auto placeAndPlay = [&] {
+    const Track track = addSound();
+    TrackSetAttachedHandle(track, TestHandle(bytesOfValue(std::array<std::uint32_t, 49>{7})));
+    addInput(track, placementInput, {bytesOfValue(std::array<std::uint32_t, 49>{8})}, 300);
+    MovieSetTimeValue(movie, 0);
+    EXPECT_TRUE(isAllOf(play(fixedOne, 1600), sound));
+    TrackSetAttachedHandle(track, nullptr);
+    while (MovieGetTrackCount(movie) > 0) TrackDispose(MovieGetTrackByIndex(movie, 1));
+  };
+  placeAndPlay();
+  const StandIn<PlacingStage, Answers<SoundSetSource, &PlacingStage::setSource>,
+                Answers<SoundGetSource, &PlacingStage::getSource>,
+                Answers<SoundSetInfo, &PlacingStage::setInfo>>
+      stage("snfx"_4cc, "snd3"_4cc);
+  placeAndPlay();
+  auto& places = PlacingStage::places;
+  places.erase(std::unique(places.begin(), places.end()), places.end());
+  EXPECT_EQ(places, (std::vector<std::uint32_t>{7, 8, 7, 0}));
+}
+
+TEST_F(SoundTrack, IsHeardAtTheMoviesTimeWhateverAClientDoes) {
+  sound.clear();  // the left side tells the time
+  for (int i = 0; i < 3 * rate; ++i) sound.push_back({std::int16_t(1 + i * 600 / rate), 1});
+  const Track track = addSound();
+  std::mt19937 random(4);
+  const std::function<void()> deeds[] = {
+      [&] { MovieSetTimeValue(movie, random() % 1800); },
+      [&] { MovieSetRate(movie, (int(random() % 5) - 2) * fixedOne); },
+      [&] { MovieStart(movie); },
+      [&] {
+        MoviePreroll(movie, MovieGetTime(movie, nullptr), random() % 2 ? fixedOne : -fixedOne);
+      },
+      [&] { setLooping(movie); },
+      [&] { MovieLoadRange(movie, random() % 1800, 300, 0); },
+      [&] {
+        MovieSetVolume(movie, 0);
+        playFor(movie, 200);
+        MovieSetVolume(movie, fullMovieVolume);
+      },
+      [&] {
+        TrackSetEnabled(track, false);
+        playFor(movie, 40);
+        TrackSetEnabled(track, true);
+      }};
+  std::string done;
+  for (int step = 0; step < 30; ++step) {
+    const std::size_t deed = random() % std::size(deeds);
+    done += std::to_string(deed) + " ";
+    deeds[deed]();
+    playFor(movie, 400, 50);
+    const platform::SoundListener listener;
+    playFor(movie, 50, 50);
+    const TimeValue now = MovieGetTime(movie, nullptr);
+    const FixedPoint speed = MovieGetRate(movie);
+    if (now < 500 || now > 1300) continue;
+    const Frames heard = audible(listener.heard());
+    ASSERT_EQ(heard.empty(), speed == 0) << "after " << done;
+    if (speed == 0) continue;
+    ASSERT_NEAR(heard.back().left, now, 120 * std::abs(speed) / fixedOne) << "after " << done;
+  }
 }
 
 }  // namespace

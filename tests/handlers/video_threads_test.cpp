@@ -7,8 +7,10 @@
 
 #include "handlers/media_tools.h"
 #include "support/coded_films.h"
+#include "support/jpeg_streams.h"
 #include "support/run_length_extension.h"
 #include "support/temporary_folder.h"
+#include "support/test_codec.h"
 #include "support/test_windows.h"
 
 using namespace lumenfold;
@@ -17,7 +19,8 @@ namespace {
 
 constexpr int width = 32, height = 24, frameCount = 24, keyEvery = 8;
 constexpr TimeValue frameDuration = 60;  // a tenth of a second
-constexpr FourCharacterCode cinepak = "cvid"_4cc, runLength = "rle "_4cc, colorMedia = "colr"_4cc;
+constexpr FourCharacterCode cinepak = "cvid"_4cc, runLength = "rle "_4cc, jpeg = "jpeg"_4cc,
+                            colorMedia = "colr"_4cc;
 
 /// Frames that depend on each other, and what a plain sequence makes of them.
 struct Film {
@@ -28,19 +31,23 @@ struct Film {
 
   explicit Film(FourCharacterCode codec, FixedPoint scale = fixedOne) {
     registerRunLengthCodec();
-    FilmMaker maker(codec, width, height,
-                    {.temporalQuality = codec == rawCodecType ? 0 : normalQuality});
+    const bool hasDifferences = codec == cinepak || codec == runLength;
+    // The library only reads JPEG: for that, the maker gives just the description.
+    FilmMaker maker(codec == jpeg ? rawCodecType : codec, width, height,
+                    {.temporalQuality = hasDifferences ? normalQuality : 0});
     SequenceSetKeyFrameRate(maker.sequence, keyEvery);
+    (*maker.description)->codecType = codec;
+    (*maker.description)->dataSize = 0;
     std::optional<FilmPlayer> player;
     TestImage picture = photograph(width, height);
     for (int i = 0; i < frameCount; ++i) {
       for (int pixel = 0; pixel < 16; ++pixel)
         picture.at(i % 8 * 4 + pixel % 4, i / 8 * 4 + pixel / 4) = 0xFF00FF;
-      const auto frame = maker.add(picture);
+      const auto frame = codec == jpeg ? jpegOf(picture) : maker.add(picture);
       if (!player) player.emplace(maker.description, pixelFormat::bgra, scale);
       mustSucceed(player->show(frame));
       frames.emplace_back(frame.begin(), frame.end());
-      isKey.push_back(maker.similarity == 0);
+      isKey.push_back(hasDifferences ? maker.similarity == 0 : i % 2 == 0 || i >= keyEvery);
       pictures.push_back(player->world.image());
     }
     description = contentsOf(asHandle(maker.description));
@@ -111,7 +118,8 @@ class Shown : public testing::Test {
 };
 
 class EachCodec : public Shown, public testing::WithParamInterface<FourCharacterCode> {};
-INSTANTIATE_TEST_SUITE_P(, EachCodec, testing::Values(rawCodecType, runLength, cinepak));
+INSTANTIATE_TEST_SUITE_P(, EachCodec,
+                         testing::Values(rawCodecType, runLength, cinepak, jpeg, "yuv2"_4cc));
 
 TEST_P(EachCodec, ShowsAnyFrameAsAPlainSequenceDoes) {
   for (const int scale : {1, 2}) {
@@ -156,6 +164,148 @@ TEST_P(EachCodec, PlaysForwardBackwardAcrossEditsAndRoundALoop) {
     EXPECT_EQ(watch(film, 1000), (std::vector{22, 23, 0, 1, 2, 3, 4, 11, 12, 13}));
     MovieStop(movie);
   }
+}
+
+TEST_P(EachCodec, ShowsTheFrameOfItsTimeWhateverAClientDoes) {
+  const Film film(GetParam());
+  const Track track = film.addTo(movie);
+  TrackDeleteSegment(track, 5 * frameDuration, 6 * frameDuration);
+  TrackInsertMedia(track, -1, 3 * frameDuration, 10 * frameDuration, 2 * fixedOne);
+  ScanRegion** const corner = NewEmptyRegion();
+  SetRegionToRectCoordinates(corner, 0, 0, 5, 5);
+  std::mt19937 random(1);
+  const auto anyTime = [&] { return TimeValue(random() % MovieGetDuration(movie)); };
+  const auto toggle = [&](std::uint32_t hint) {
+    MovieSetMediaFlags(movie, random() % 2 * hint, hint);
+  };
+  const std::function<void()> deeds[] = {
+      [&] { MovieSetTimeValue(movie, anyTime()); },
+      [&] { MovieSetRate(movie, (int(random() % 5) - 2) * fixedOne); },
+      [&] { MovieStart(movie); },
+      [&] {
+        MoviePreroll(movie, MovieGetTime(movie, nullptr), random() % 2 ? fixedOne : -fixedOne);
+      },
+      [&] { platform::letTimePass(random() % 900); },
+      [&] { playFor(movie, 300, 50); },
+      [&] { MovieUpdateDisplay(movie); },
+      [&] {
+        toggle(std::array{hintKeepChunks, hintUseImageBuffer, hintHighQuality}[random() % 3]);
+      },
+      [&] { setLooping(movie); },
+      [&] { PurgeHandles(purgeEverything); },
+      [&] { MovieLoadRange(movie, anyTime(), 300, 0); },
+      [&] {
+        TrackSetClipRegion(track, corner);
+        playFor(movie, 150, 50);
+        TrackSetClipRegion(track, nullptr);
+      },
+      [&] {
+        TrackSetEnabled(track, false);
+        playFor(movie, 50, 50);
+        TrackSetEnabled(track, true);
+      }};
+  goTo(0);
+  std::string done;
+  for (int step = 0; step < 120; ++step) {
+    if (step == 40) moveToScreen();
+    const std::size_t deed = random() % std::size(deeds);
+    done += std::to_string(deed) + " ";
+    deeds[deed]();
+    TaskMovies(movie, 0);
+    platform::letTimePass(0);
+    // At the very border between two frames either will do.
+    const auto frameAt = [&](TimeValue time) {
+      time = std::clamp(time, 0, MovieGetDuration(movie) - 1);
+      return TrackMapToMediaTime(time, track) / frameDuration;
+    };
+    const TimeValue now = MovieGetTime(movie, nullptr);
+    const int shown = film.numberOf(picture());
+    ASSERT_TRUE(shown == frameAt(now) || shown == frameAt(now - 1) || shown == frameAt(now + 1))
+        << "frame " << shown << " at " << now << " after " << done;
+    ASSERT_EQ(MovieGetTrackIdleError(movie, nullptr), noError);
+  }
+  DisposeRegionHandle(corner);
+}
+
+TEST_F(Shown, WhileScrubbingAKeyFrameComesFirstAndTheWantedOneNext) {
+  const Film film(runLength);
+  film.addTo(movie);
+  goTo(0);
+  MovieSetMediaFlags(movie, hintKeyFramesOnly, hintKeyFramesOnly);
+  // Going back, the key frame is the one that lies on the way.
+  for (const auto& [frame, first] : {std::pair(20, 16), {22, 22}, {18, 18}, {3, 8}, {12, 8}}) {
+    goTo(frame * frameDuration);
+    EXPECT_EQ(film.numberOf(picture()), first);
+    EXPECT_EQ(watch(film, 150), std::vector{frame});
+  }
+}
+
+TEST_F(Shown, ATrackThatLeansAheadShowsEachFrameAnEighthOfASecondEarly) {
+  for (const FourCharacterCode codec : {cinepak, jpeg}) {
+    const Film film(codec);
+    const Track track = film.addTo(movie);
+    VideoHandlerSetDisplayFlags(TrackGetMediaHandler(track), 0, displayWithoutLeanAhead);
+    for (const bool onScreen : {false, true}) {
+      SCOPED_TRACE(onScreen ? "on the screen" : "offscreen");
+      if (onScreen) moveToScreen();
+      goTo(0);
+      MovieStart(movie);
+      EXPECT_EQ(watch(film, 1000), counting(1, 10));
+      MovieStop(movie);
+    }
+    TrackDispose(track);
+    MovieSetPortAndDevice(movie, world.port, nullptr);
+    window.reset();
+  }
+}
+
+TEST_F(Shown, ACodecLendsMemoryForItsFramesAndMayTakeItBack) {
+  struct Loan {
+    std::vector<std::uint8_t> bytes;
+    MemoryNoticeProc notice;
+    Word reference;
+  };
+  std::map<const void*, Loan> loans;
+  int framesInLoans = 0;
+  TestCodec codec;
+  codec.otherwise = [&](const ComponentParamBlock& request) -> Word {
+    const Word* given = request.arguments;
+    if (request.selector == CanDoRequest.selector) return given[0] == CodecNewMemory.selector;
+    if (request.selector == CodecDisposeMemory.selector)
+      return !loans.erase(fromWord<void*>(given[0]));
+    if (request.selector != CodecNewMemory.selector) return badSelectorResult;
+    if (loans.size() == 5) return codecMemoryKeptError;
+    Loan loan = {std::vector<std::uint8_t>(given[1]), fromWord<MemoryNoticeProc>(given[3]),
+                 given[4]};
+    void* const memory = *fromWord<void**>(given[0]) = loan.bytes.data();
+    loans[memory] = std::move(loan);
+    return noError;
+  };
+  codec.duringBand = [&](CodecDecompressParams& params) {
+    for (const auto& [memory, loan] : loans)
+      framesInLoans += params.data == loan.bytes.data() + loan.bytes.size();
+  };
+  addTrack(movie, videoMediaType, 600, width, height, [](Media media) {
+    for (int frame = 0; frame < 12; ++frame) {
+      const std::int16_t lines = frame < 8 ? height : height / 2;  // needs another sequence
+      ImageDescription description = describeVideo({.width = width, .height = lines});
+      description.codecType = testCodecType;
+      addSamples(media, description, std::string(4 * width * lines, char(frame)), frameDuration);
+    }
+  });
+  goTo(0);
+  MovieStart(movie);
+  for (int frame = 0; frame < 12; ++frame) {
+    playFor(movie, 100, 50);
+    EXPECT_EQ(picture().at(1, 1), frame * 0x010101u);
+    if (frame != 3) continue;
+    ASSERT_FALSE(loans.empty());
+    auto taken = loans.extract(loans.begin());
+    taken.mapped().notice(taken.mapped().bytes.data(), taken.mapped().reference);
+  }
+  EXPECT_GE(framesInLoans, 6);
+  movie.dispose();
+  EXPECT_TRUE(loans.empty());
 }
 
 TEST_F(Shown, AStepDecodesOneFrameAndAJumpBeginsAtTheKeyFrame) {
@@ -266,7 +416,7 @@ TEST_F(Shown, APictureHoldsTheFrameOfItsTime) {
   const Film film(runLength);
   film.addTo(movie);
   goTo(0);
-  for (const int frame : {keyEvery + 3, 2}) {
+  for (const int frame : {keyEvery + 3, 2, keyEvery}) {
     RecordedPicture** const recorded = MovieGetPictureAtTime(movie, frame * frameDuration);
     ASSERT_NE(recorded, nullptr) << TakeMovieError();
     const Rectangle area = {0, 0, height, width};
@@ -275,6 +425,23 @@ TEST_F(Shown, APictureHoldsTheFrameOfItsTime) {
     DisposePicture(recorded);
     EXPECT_EQ(film.numberOf(picture()), frame);
   }
+}
+
+TEST_F(Shown, APictureHoldsWhatADerivedHandlerDraws) {
+  const Track track = addTrack(movie, colorMedia, 600, width, height, [](Media media) {
+    for (const RGBTriple color : {RGBTriple{0, 0, 0x4040}, {0x3C3C, 0x0101, 0}})
+      addSamples(media, SampleDescription{16}, bytesOfValue(color), frameDuration);
+  });
+  goTo(0);
+  RecordedPicture** const recorded = TrackGetPictureAtTime(track, frameDuration);
+  ASSERT_NE(recorded, nullptr) << TakeMovieError();
+  TaskMovies(movie, 0);
+  EXPECT_EQ(picture().at(1, 1), 0x000040u);
+  const Rectangle area = {0, 0, height, width};
+  SetCurrentPortAndDevice(world.port, nullptr);
+  PlayPictureInRect(recorded, &area);
+  DisposePicture(recorded);
+  EXPECT_EQ(picture().at(1, 1), 0x3C0100u);
 }
 
 }  // namespace

@@ -45,18 +45,19 @@ bool Lateness::isTooLate(TimeBase timeBase, const QueuedBand* ended, const Queue
   const std::int64_t interval = ended ? millisecondsBetween(*ended, oldest) : 0;
   const std::int64_t nowInMilliseconds = TimeBaseGetTime(timeBase, milliseconds, nullptr);
   const TimeValue now = TimeBaseGetTime(timeBase, oldest.scale, nullptr);
+  const std::int64_t direction = oldest.rate < 0 ? -1 : 1;
 
   const std::lock_guard lock(mutex_);
-  if (interval > 0) {
+  if (interval * direction > 0) {
     addLoad((nowInMilliseconds - bandBegan_) * 100 / interval);
     const auto count = static_cast<std::int64_t>(std::min(loadCount_, loads_.size()));
     const std::int64_t sum = std::reduce(loads_.begin(), loads_.begin() + count);
     if (sum / count > mostLoad) behind_ = true;
   }
   if (behind_) {  // a quarter of a second in hand is enough to go on with
-    if (std::int64_t{newest.time} - oldest.time >= oldest.scale / 4) return false;
+    if ((std::int64_t{newest.time} - oldest.time) * direction >= oldest.scale / 4) return false;
   } else {
-    if (oldest.time >= now) return false;
+    if (oldest.time * direction >= now * direction) return false;
     behind_ = true;
   }
   return oldest.dropClass == alwaysDropBand ||

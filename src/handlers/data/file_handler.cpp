@@ -199,13 +199,15 @@ class FileDataHandler {
     FileSpec spec;
     if (const ErrorCode error = locateEvenIfMissing(spec)) return error;
     const ResourceFileRef current = CurrentResourceFileRef();
+    // A file that this handler has created has no resource fork yet.
+    if (!resourceId || *resourceId != movieInDataFork)
+      CreateResourceFileFromSpec(&spec, defaultCreator, movieFileType, systemScript);
     FileReference file = 0;
     ErrorCode error = MovieFileOpen(&spec, &file, FilePermission::readWrite);
     if (error == fileNotFoundError)
       error =
           MovieFileCreate(&spec, defaultCreator, systemScript, createWithoutMovie, &file, nullptr);
     if (!error) {
-      tell(resourceId, 0);
       error = MovieFileAddResource(movie, file, resourceId, nullptr);
       const ErrorCode closing = MovieFileClose(file);
       if (!error) error = closing;

@@ -117,8 +117,8 @@ class FileReader {
   std::int64_t lastPosition_ = 0;
   ReadTime lastRead_ = 0, nextReadAhead_ = 0, pause_ = 0;
   int settling_ = 0;  // threads that wait for the transfer to end: no other begins
-  std::uint64_t timesSettled_ =
-      0;                   // the service thread begins none after somebody has asked for rest
+  // The service thread begins none after somebody has asked for rest.
+  std::uint64_t timesSettled_ = 0;
   bool heldBack_ = false;  // more requests without a deadline may be coming
   bool stuck_ = false;     // the last transfer failed or met the end of the file
   bool playing_ = false;

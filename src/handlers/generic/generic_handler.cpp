@@ -1,7 +1,6 @@
 // The generic handler's settings, its table of requests, and its atom in 'minf':
 //
-//   'gmhd'  'gmin'        version and flags (4), graphics mode (2), op colour (6), balance (2), 0
-//   (2)
+//   'gmhd'  'gmin'        version and flags (4), mode (2), op colour (6), balance (2), 0 (2)
 //           media's type  the target's private data, unless it has none
 #include "handlers/generic/generic_handler.h"
 

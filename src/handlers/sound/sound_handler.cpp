@@ -76,8 +76,8 @@ std::int32_t SoundHandler::setUp(const MediaHandlerSetupRecord* setup) {
   stop();
   takeSetUp(*setup);
   playRange_ = findPlayRange();
-  forward_ = setup->rate >= 0;
-  speed_ = atRate(fixedOne, setup->rate);
+  rate_ = setup->rate;
+  turnTo(rate_);
   gain_ = unityGain;
   setVolume(setup->volume);
   useTrackPlacement();

@@ -105,7 +105,8 @@ class SoundHandler : public PlayingHandler {
   void closeChannel();
   void refreshPlayRange();
   void installFirstDescription();
-  void prerollHere(FixedPoint rate);
+  void prerollHere();
+  void turnTo(FixedPoint rate);
 
   void placeCursor(const TrackEdit&, TimeValue movieTime, bool wrapped);
   bool moveToNextEdit();
@@ -119,8 +120,9 @@ class SoundHandler : public PlayingHandler {
   std::int16_t volume_ = 0, balance_ = 0, gain_ = unityGain;
   std::optional<std::int16_t> balanceOverride_;
 
-  FixedPoint speed_ = 0;
-  bool forward_ = true, prerolled_ = false;
+  FixedPoint rate_ = 0;
+  bool forward_ = true;  // of what is queued; a preroll may go against the movie
+  bool prerolled_ = false;
   TimeValue prerollTime_ = -1;
   std::optional<PlayPosition> prerollLead_;  // while prerolling: what lies before it is waited for
   std::optional<FillCursor> cursor_;

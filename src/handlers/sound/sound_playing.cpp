@@ -124,13 +124,20 @@ TimeBase SoundHandler::drivenTimeBase() const {
 }
 
 void SoundHandler::tellPlayList() {
-  playList_.set({delegate, timeBase_, std::max(movieScale_, 1), speed_, forward_,
+  playList_.set({delegate, timeBase_, std::max(movieScale_, 1), atRate(fixedOne, rate_), forward_,
                  drivenTimeBase() != nullptr});
 }
 
 void SoundHandler::stop() {
   playList_.clear(keepsChunks());
   cursor_.reset();
+}
+
+void SoundHandler::turnTo(FixedPoint rate) {
+  if (forward_ == (rate >= 0)) return;
+  stop();
+  forward_ = rate >= 0;
+  prerolled_ = false;
 }
 
 /// A channel whose clock drives the movie stays, silent.
@@ -172,13 +179,14 @@ std::int32_t SoundHandler::idle(std::uint32_t flags, std::uint32_t* answer, Time
   tell(answer, 0);
   lastIdleTime_ = movieTime;
   if (playRange_.start < 0) return noError;
+  if (rate_ != 0) turnTo(rate_);
   playList_.removePlayed(keepsChunks());
   const PlayPosition now = positionOf(movieTime);
-  const std::int64_t lookAhead = speed_ != 0 ? std::max(atRate(findLookAheadUnit(), speed_), 1) : 0;
+  const std::int64_t lookAhead = rate_ != 0 ? std::max(atRate(findLookAheadUnit(), rate_), 1) : 0;
   const bool over =
       now > positionOf(forward_ ? playRange_.end : playRange_.start) + lookAhead && !loops();
   const bool early = now < positionOf(forward_ ? playRange_.start : playRange_.end) - lookAhead;
-  if (volume_ <= 0 || gain_ < 0 || speed_ == 0 || over || early) {
+  if (volume_ <= 0 || gain_ < 0 || rate_ == 0 || over || early) {
     if (TrackChannel::refused) closeChannel();  // for the track that was refused
     return noError;
   }
@@ -191,7 +199,7 @@ std::int32_t SoundHandler::idle(std::uint32_t flags, std::uint32_t* answer, Time
   MediaHandlerIdle(delegate, flags, nullptr, movieTime, timeBaseTime);
   for (const std::int32_t error :
        {fill(now, lookAhead),
-        playList_.completeReads(now + 1 + atRate(atRate(movieScale_, neededSoon), speed_)),
+        playList_.completeReads(now + 1 + atRate(atRate(movieScale_, neededSoon), rate_)),
         playList_.start(now)})
     if (error) lastError_ = error;
   return noError;
@@ -204,7 +212,7 @@ std::int32_t SoundHandler::preroll(TimeValue time, FixedPoint rate) {
     return noError;
   }
   stop();
-  forward_ = rate >= 0;
+  turnTo(rate);
   if (const ErrorCode error = channel_.open()) return error;
   tellPlayList();
   prerollTime_ = time;
@@ -232,7 +240,7 @@ std::int32_t SoundHandler::prerollComplete() {
   if (!lead || !channel_.get() || prerollTime_ < 0) return noError;
   const std::int32_t error = playList_.completeReads(*lead);
   tellPlayList();
-  if (speed_ == 0) {
+  if (rate_ == 0) {
     playList_.startWhenMoving(positionOf(prerollTime_));
   } else {
     installFirstDescription();
@@ -240,26 +248,25 @@ std::int32_t SoundHandler::prerollComplete() {
   return error;
 }
 
-void SoundHandler::prerollHere(FixedPoint rate) {
-  if (movie_ && MediaHandlerPreroll(target_, MovieGetTime(movie_, nullptr), rate) == noError)
+void SoundHandler::prerollHere() {
+  if (movie_ && MediaHandlerPreroll(target_, MovieGetTime(movie_, nullptr), rate_) == noError)
     MediaHandlerPrerollComplete(target_);
 }
 
 std::int32_t SoundHandler::setRate(FixedPoint rate) {
-  if (rate == 0 || (rate > 0) != forward_) {
+  if (rate == 0) {
     stop();
     prerolled_ = false;
-    forward_ = rate >= 0;
   }
-  const bool starts = speed_ == 0 && rate != 0;
-  speed_ = atRate(fixedOne, rate);
+  turnTo(rate);
+  const bool starts = std::exchange(rate_, rate) == 0 && rate != 0;
   tellPlayList();
-  if (starts && !prerolled_) prerollHere(rate);
+  if (starts && !prerolled_) prerollHere();
   return noError;
 }
 
 std::int32_t SoundHandler::timeChanged() {
-  if (speed_ != 0 && loopLength() > 0 && playList_.beginNextPass(keepsChunks())) {
+  if (rate_ > 0 && loopLength() > 0 && playList_.beginNextPass(keepsChunks())) {
     cursor_->wrapped = false;
     const PlayPosition now = positionOf(MovieGetTime(movie_, nullptr));
     playList_.completeReads(now + 1);
@@ -267,7 +274,7 @@ std::int32_t SoundHandler::timeChanged() {
   }
   stop();
   prerolled_ = false;
-  if (speed_ != 0) prerollHere(forward_ ? speed_ : -speed_);
+  if (rate_ != 0) prerollHere();
   return noError;
 }
 

@@ -36,8 +36,7 @@ AddressedSoundHeader soundHeaderFor(const SoundFormat& format) {
     header.encoding = compressedSoundEncoding;
     header.format = format.code;
     header.compressionId = format.compressionId;
-    header.packetBits = static_cast<std::uint16_t>(format.bytesPerChannel);
-    header.packetBits = static_cast<std::uint16_t>(header.packetBits * 8);
+    header.packetBits = static_cast<std::uint16_t>(std::int64_t{format.bytesPerChannel} * 8);
     header.compressedSampleSize = static_cast<std::uint16_t>(format.sampleSize);
   }
   return {header, nullptr};
@@ -124,11 +123,8 @@ void TrackChannel::setPlacement(const std::optional<SoundPlacement>& placement) 
 
 void TrackChannel::sendPlacement() {
   if (placement_ && !hasPlacementStage_) {
-    const struct {
-      ComponentDescription stage;
-      Word unused;
-    } link = {{"snfx"_4cc, "snd3"_4cc, 0, 0, 0}, 0};
-    hasPlacementStage_ = SetChannelInfo(channel_, soundPreMixFilterInfo, toWord(&link)) == noError;
+    const PreMixFilter stage = {{"snfx"_4cc, "snd3"_4cc, 0, 0, 0}, 0, nullptr};
+    hasPlacementStage_ = SetChannelInfo(channel_, soundPreMixFilterInfo, toWord(&stage)) == noError;
   }
   if (hasPlacementStage_)
     SetChannelInfo(channel_, placementInfo,

@@ -2,12 +2,14 @@
 // big-endian. A child with nothing to hold is left out.
 //
 //   'stsd'  count, descriptions {size, format, 6 zero bytes, data reference (2), the format's own}
-//   'stts'  count, runs {samples, duration of each}                           (also read as 'stgs')
-//   'stss'  count, sync samples                                               (absent: all are)
-//   'stsc'  count, runs {first chunk, samples in each, description}           (older: first sample
-//   first) 'stsz'  constant size or 0, sample count, sizes unless constant 'stco'  count, chunk
-//   offsets                                              ('co64', read only: 64 bits) 'stsh' count,
-//   pairs {sample, shadow sync sample} 'stid'  count, sample ids, all little-endian
+//   'stts'  count, runs {samples, duration of each}; also read as 'stgs'
+//   'stss'  count, sync samples; absent when all are
+//   'stsc'  count, runs {first chunk, samples in each, description}; older runs begin with their
+//           first sample
+//   'stsz'  constant size or 0, sample count, sizes unless constant
+//   'stco'  count, chunk offsets; 'co64', which is only read, has them in 64 bits
+//   'stsh'  count, pairs {sample, shadow sync sample}
+//   'stid'  count, sample ids, all little-endian
 #pragma once
 
 #include "handlers/standard/sample_table.h"

@@ -42,6 +42,11 @@ void FrameQueue::remove(Position first, Position last, bool keepCached) {
   }
 }
 
+void FrameQueue::dropBorrowedChunks() {
+  for (QueuedFrame& frame : setAside_)
+    if (frame.chunk && frame.chunk->borrowed) frame.chunk.reset();
+}
+
 void FrameQueue::forgetFlights() {
   for (QueuedFrame& frame : frames_) takeBack(frame);
   for (QueuedFrame& frame : setAside_) {

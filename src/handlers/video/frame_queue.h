@@ -56,6 +56,8 @@ class FrameQueue {
   void push(QueuedFrame);
   /// Waits for frames in flight; one that doesn't end is kept aside with its bytes.
   void remove(Position first, Position last, bool keepCached);
+  /// Frames that are kept aside can't keep the codec's own memory.
+  void dropBorrowedChunks();
   /// The sequence is gone, and will report nothing more.
   void forgetFlights();
 

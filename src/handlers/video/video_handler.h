@@ -142,7 +142,8 @@ class VideoHandler : public PlayingHandler {
   bool isOpaque() const { return !matte_ && modeInForce().covers(); }
   void modeChanged(bool wasOpaque);
   bool drawsOnScreen() const;
-  std::uint16_t baseFrameFlags() const;
+  bool isUncompressed() const;
+  std::uint16_t frameFlags(std::uint16_t) const;
   TransformMatrix matrixFor(Handle description) const;
   void sendMatrix();
   void sendMatte();
@@ -164,8 +165,10 @@ class VideoHandler : public PlayingHandler {
   bool showHeldFrame();
   bool mayDecodeInPort(std::int32_t wanted, const SyncState&, TimeValue movieTime) const;
   std::int32_t runPass(Pass&);
-  std::int32_t catchUp(std::int32_t wanted, TimeValue movieTime, bool show, Budget, bool& drew);
-  std::int32_t keyFrameFor(std::int32_t sample, TimeValue movieTime) const;
+  std::int32_t catchUp(std::int32_t wanted, TimeValue movieTime, bool shows, Budget, bool& drew);
+  std::optional<SampleTiming> keyFrameFor(std::int32_t sample, const TrackEdit&,
+                                          TimeValue movieTime) const;
+  std::int32_t show(std::int32_t sample, TimeValue movieTime, Budget, std::uint32_t& answer);
   Budget budgetFor(std::uint32_t idleFlags) const;
   std::int32_t drawAt(TimeValue movieTime, std::uint32_t flags, std::uint32_t& answer);
   void keepQueueGoing(TimeValue movieTime, bool drew, Budget);
@@ -175,7 +178,9 @@ class VideoHandler : public PlayingHandler {
 
   static void readEnded(void* bytes, Word handler, ErrorCode result);
   bool keepsChunks() const { return hints_ & hintKeepChunks; }
-  bool schedulesFrames() const { return rate_ != 0 && !stalled_ && !synchronous_; }
+  bool schedulesFrames() const {
+    return rate_ != 0 && queuedForward_ == (rate_ > 0) && !stalled_ && !synchronous_;
+  }
   TimeValue leanAhead() const;
   TimeValue presentTime() const;
   void collectReports();
@@ -191,6 +196,7 @@ class VideoHandler : public PlayingHandler {
   bool advanceCursor(bool forward);
   std::int32_t queueNextFrame(bool forward);
   std::int32_t queueFrame(QueuedFrame, std::int32_t distanceFromSync);
+  void returnCodecMemory();
   std::int32_t loadChunkFor(QueuedFrame&, const DataSchedule&);
 
   std::int32_t sendToConsumers(const InputImage&, const FrameTimeRecord&,
@@ -232,9 +238,9 @@ class VideoHandler : public PlayingHandler {
   // Playing
   FixedPoint rate_ = 0;
   bool synchronous_ = true;
-  bool stalled_ = false;    // the codec schedules nothing; asked again when the rate changes
-  bool prerolled_ = false;  // the queue keeps its data though the movie stands
-  bool prerolledForward_ = true;
+  bool stalled_ = false;       // the codec schedules nothing; asked again when the rate changes
+  bool prerolled_ = false;     // the queue keeps its data though the movie stands
+  bool queuedForward_ = true;  // a preroll may go against the movie
   TimeValue prerollTime_ = -1;
   FrameQueue queue_;
   std::optional<PrefetchCursor> cursor_;

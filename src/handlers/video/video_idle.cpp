@@ -43,19 +43,21 @@ std::int32_t VideoHandler::wantedSample(TimeValue movieTime) const {
       std::max(movieTime, std::min(clampedTo32Bits(std::int64_t{movieTime} + leanAhead()), last)));
 }
 
-/// The key frame that stands for a sample, when only key frames are shown; 0 when the edit has
-/// none.
-std::int32_t VideoHandler::keyFrameFor(std::int32_t sample, TimeValue movieTime) const {
-  SyncState sync;
-  SampleTiming timing;
-  const auto edit = editAt(movieTime);
-  if (!edit || findSyncState(delegate, sample, sync) != noError) return 0;
+/// While scrubbing, a key frame on the way to a sample is shown first, because that is quick. None
+/// when the edit doesn't have it, or the port shows something as near.
+std::optional<SampleTiming> VideoHandler::keyFrameFor(std::int32_t sample, const TrackEdit& edit,
+                                                      TimeValue movieTime) const {
+  SyncState sync, shown;
+  SampleTiming keyFrame;
+  if (findSyncState(delegate, sample, sync) != noError) return {};
   const bool goesBack = !sync.isSync && sync.next > sample && movieTime < lastShownTime_;
-  const std::int32_t keyFrame = goesBack ? sync.next : sync.previous;
-  if (SampleTableSampleToTime(delegate, keyFrame, &timing) != noError) return 0;
-  const bool inEdit = timing.time + timing.duration > edit->mediaTime &&
-                      timing.time - edit->mediaTime < edit->mediaDuration;
-  return inEdit ? keyFrame : 0;
+  if (SampleTableSampleToTime(delegate, goesBack ? sync.next : sync.previous, &keyFrame)) return {};
+  if (findSyncState(delegate, currentSample_, shown) == noError &&
+      (shown.previous == sync.previous || shown.previous == keyFrame.sample))
+    return {};
+  const bool inEdit = keyFrame.time + keyFrame.duration > edit.mediaTime &&
+                      keyFrame.time - edit.mediaTime < edit.mediaDuration;
+  return inEdit ? std::optional(keyFrame) : std::nullopt;
 }
 
 /// A track with an empty clip still decodes in a movie that shows nothing at all.
@@ -125,7 +127,7 @@ std::int32_t VideoHandler::runPass(Pass& pass) {
       return error;
     }
     if (answer & frameOutFlag::usedBuffer) pass.inBuffer = true;
-    heldSample_ = pass.inBuffer ? sample : 0;
+    heldSample_ = answer & frameOutFlag::usedBuffer ? sample : 0;
     if (shows) {
       currentSample_ = sample;
       pass.drew = true;
@@ -135,11 +137,11 @@ std::int32_t VideoHandler::runPass(Pass& pass) {
   return noError;
 }
 
-std::int32_t VideoHandler::catchUp(std::int32_t wanted, TimeValue movieTime, bool show,
+std::int32_t VideoHandler::catchUp(std::int32_t wanted, TimeValue movieTime, bool shows,
                                    Budget budget, bool& drew) {
   SyncState sync;
   if (const std::int32_t error = findSyncState(delegate, wanted, sync)) return error;
-  Pass pass = {wanted, sync, show, !show || !mayDecodeInPort(wanted, sync, movieTime), budget};
+  Pass pass = {wanted, sync, shows, !shows || !mayDecodeInPort(wanted, sync, movieTime), budget};
   std::int32_t error = runPass(pass);
   // The codec can't draw straight into the port, or the buffer is a new one without the held frame.
   for (int retries = 2; error == codecRestartError && retries > 0; --retries) {
@@ -149,6 +151,15 @@ std::int32_t VideoHandler::catchUp(std::int32_t wanted, TimeValue movieTime, boo
   drew = pass.drew;
   if (drew) lastShownTime_ = movieTime;
   return error == nothingVisibleError ? noError : error;
+}
+
+std::int32_t VideoHandler::show(std::int32_t sample, TimeValue movieTime, Budget budget,
+                                std::uint32_t& answer) {
+  bool drew = sample == heldSample_ && showHeldFrame();
+  if (drew) noteShown(sample, movieTime);
+  const std::int32_t error = drew ? noError : catchUp(sample, movieTime, true, budget, drew);
+  if (drew) answer |= idleDrew;
+  return error;
 }
 
 VideoHandler::Budget VideoHandler::budgetFor(std::uint32_t flags) const {
@@ -168,9 +179,7 @@ std::int32_t VideoHandler::drawAt(TimeValue time, std::uint32_t flags, std::uint
     if (currentSample_ != 0 && queued != queue_.end() && queued->state == QueuedFrame::done)
       return noError;
   }
-  std::int32_t wanted = wantedSample(time);
-  if (wanted != 0 && hints_ & hintKeyFramesOnly)
-    if (const std::int32_t keyFrame = keyFrameFor(wanted, time)) wanted = keyFrame;
+  const std::int32_t wanted = wantedSample(time);
   if (wanted == 0) return noError;
   if (wanted == currentSample_) {
     markDoneUpTo(time);
@@ -184,10 +193,10 @@ std::int32_t VideoHandler::drawAt(TimeValue time, std::uint32_t flags, std::uint
   const Budget budget = budgetFor(flags);
   if (!queue_.empty() && queue_.covering(time) == queue_.end()) flushQueue(true);
 
-  bool drew = wanted == heldSample_ && showHeldFrame();
-  if (drew) noteShown(wanted, time);
-  const std::int32_t error = drew ? noError : catchUp(wanted, time, true, budget, drew);
-  if (drew) answer |= idleDrew;
+  if (const auto edit = hints_ & hintKeyFramesOnly && rate_ >= 0 ? editAt(time) : std::nullopt)
+    if (const auto key = keyFrameFor(wanted, *edit, time); key && key->sample != wanted)
+      return show(key->sample, edit->movieTimeAt(key->time), budget, answer);
+  const std::int32_t error = show(wanted, time, budget, answer);
   if (wanted == currentSample_) markDoneUpTo(time);
   return error;
 }
@@ -200,7 +209,6 @@ void VideoHandler::keepQueueGoing(TimeValue time, bool drew, Budget budget) {
     return;
   }
   prerolled_ = false;
-  if (hints_ & hintKeyFramesOnly) return;
   const TimeValue lookAhead = std::max(atRate(findLookAheadUnit(), rate_), 1);
   prefetch(time, drew ? std::max(lookAhead / partOfLookAhead, 1) : lookAhead, rate_ > 0, budget);
   if (schedulesFrames() && currentSample_ != 0) scheduleFrames(presentTime());

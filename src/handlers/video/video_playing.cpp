@@ -106,8 +106,8 @@ std::int32_t VideoHandler::scheduleFrame(QueuedFrame& frame) {
 void VideoHandler::scheduleFrames(TimeValue time) {
   collectReports();
   if (queue_.framesInFlight() == 0 && codecAnswer_ & frameOutFlag::codecReported) {
-    codecAnswer_ &= static_cast<std::uint16_t>(
-        ~frameOutFlag::codecReported);  // its picture changes with the time
+    // The codec's picture changes with the time.
+    codecAnswer_ &= static_cast<std::uint16_t>(~frameOutFlag::codecReported);
     currentSample_ = heldSample_ = 0;
     if (const auto shown = queue_.covering(time); shown != queue_.end())
       shown->state = QueuedFrame::waiting;
@@ -144,7 +144,6 @@ std::int32_t VideoHandler::preroll(TimeValue time, FixedPoint rate) {
   prerollTime_ = std::max(time, 0);
   prefetch(time, atRate(movieScale_, rate), rate >= 0, Budget());
   prerolled_ = true;
-  prerolledForward_ = rate >= 0;
   return noError;
 }
 
@@ -172,10 +171,8 @@ std::int32_t VideoHandler::prerollComplete() {
 }
 
 std::int32_t VideoHandler::setRate(FixedPoint rate) {
-  const FixedPoint before = std::exchange(rate_, rate);
-  if (rate == before) return noError;
-  const bool queuedForward = before != 0 ? before > 0 : prerolledForward_;
-  if (rate == 0 || queuedForward != (rate > 0)) flushQueue(true);
+  if (std::exchange(rate_, rate) == rate) return noError;
+  if (rate == 0 || queuedForward_ != (rate > 0)) flushQueue(true);
   flushSequence();
   stalled_ = false;
   if (rate == 0 && !consumers_.empty()) currentSample_ = 0;  // they get the standing frame anew

@@ -20,6 +20,12 @@ void VideoHandler::sizeQueue() {
                  fewestFrames, mostFrames));
 }
 
+void VideoHandler::returnCodecMemory() {
+  if (codecBlocks_ == 0) return;
+  flushQueue(keepsChunks());
+  queue_.dropBorrowedChunks();
+}
+
 /// A codec may have memory that it decodes from more quickly.
 std::int32_t VideoHandler::loadChunkFor(QueuedFrame& frame, const DataSchedule& schedule) {
   const std::int32_t chunk = frame.location.place.chunk;
@@ -32,7 +38,7 @@ std::int32_t VideoHandler::loadChunkFor(QueuedFrame& frame, const DataSchedule& 
   void* memory = nullptr;
   if (const std::int32_t error = SampleTableGetChunk(delegate, chunk, &size, nullptr)) return error;
   const auto takenBack = [](void*, Word handler) {
-    fromWord<VideoHandler*>(handler)->flushQueue(false);
+    fromWord<VideoHandler*>(handler)->returnCodecMemory();
   };
   const ErrorCode refusal =
       sequence_ ? SequenceNewCodecMemory(
@@ -43,8 +49,8 @@ std::int32_t VideoHandler::loadChunkFor(QueuedFrame& frame, const DataSchedule& 
   if (refusal == codecMemoryKeptError) return refusal;
   if (refusal || !memory) return chunks_.load(chunk, &schedule, frame.chunk);
   ++codecBlocks_;
-  const auto giveBack = [this, memory, sequence = sequence_] {
-    if (sequence == sequence_) SequenceDisposeCodecMemory(sequence, memory);
+  const auto giveBack = [this, memory] {
+    SequenceDisposeCodecMemory(sequence_, memory);
     --codecBlocks_;
   };
   return chunks_.loadInto(memory, giveBack, chunk, &schedule, frame.chunk);
@@ -95,15 +101,11 @@ std::int32_t VideoHandler::queueNextFrame(bool forward) {
   if (forward && frame.sample - needed <= static_cast<std::int32_t>(queue_.capacity / 2)) {
     for (std::int32_t sample = needed; sample < frame.sample && queue_.makeRoom(keepsChunks());
          ++sample) {
-      const QueuedFrame basis = {sample,
-                                 {},
-                                 nullptr,
-                                 frame.start,
-                                 frame.start,
-                                 frame.start,
-                                 sample == sync.previous,
-                                 true,
-                                 cursor.wrapped};
+      QueuedFrame basis = frame;
+      basis.sample = sample;
+      basis.end = basis.displayStart = frame.start;
+      basis.isSync = sample == sync.previous;
+      basis.needsIdle = true;
       if (const std::int32_t error = queueFrame(basis, sample - sync.previous)) return error;
     }
   }
@@ -138,6 +140,7 @@ bool VideoHandler::advanceCursor(bool forward) {
 
 void VideoHandler::prefetch(TimeValue time, TimeValue lookAhead, bool forward, Budget budget) {
   if (queue_.capacity == 0) sizeQueue();
+  if (std::exchange(queuedForward_, forward) != forward) flushQueue(true);
   const auto aheadBy = [&] {
     const std::int64_t distance =
         forward ? std::int64_t{cursor_->time} - time : std::int64_t{time} + 1 - cursor_->time;

@@ -143,9 +143,17 @@ std::int32_t VideoHandler::getDrawFlags(std::uint32_t* flags) {
 
 // ---- The sequence ------------------------------------------------------------------------------
 
-std::uint16_t VideoHandler::baseFrameFlags() const {
-  return static_cast<std::uint16_t>((hints_ & hintUseImageBuffer ? frameFlag::useBuffer : 0) |
-                                    (hints_ & hintInterlace ? interlacedFrameFlag : 0));
+/// Uncompressed frames depend on no others, and fail when they are given a buffer for nothing.
+bool VideoHandler::isUncompressed() const {
+  return (*asImage(description_.get()))->codecType == rawCodecType;
+}
+
+/// With those that the hints ask for.
+std::uint16_t VideoHandler::frameFlags(std::uint16_t flags) const {
+  if (hints_ & hintUseImageBuffer) flags |= frameFlag::useBuffer;
+  if (hints_ & hintInterlace) flags |= interlacedFrameFlag;
+  if (isUncompressed()) flags &= static_cast<std::uint16_t>(~frameFlag::useBuffer);
+  return flags;
 }
 
 void VideoHandler::sendOptions() {
@@ -183,7 +191,7 @@ std::int32_t VideoHandler::startSequence(const InputImage& image) {
   ImageSequence sequence = nullptr;
   if (const ErrorCode error = StartDecompressionSequenceExtended(
           &sequence, asImage(image.description), image.data, image.size, port_, device_, nullptr,
-          &matrix, mode.mode, clip_.get(), baseFrameFlags(), preference.accuracy, preference.codec))
+          &matrix, mode.mode, clip_.get(), frameFlags(0), preference.accuracy, preference.codec))
     return error;
   sequence_ = sequence;
   descriptionIndex_ = image.descriptionIndex;
@@ -215,7 +223,7 @@ void VideoHandler::flushSequence() {
 }
 
 void VideoHandler::disposeSequence() {
-  if (codecBlocks_ > 0) flushQueue(keepsChunks());
+  returnCodecMemory();
   flushSequence();
   if (sequence_) DisposeImageSequence(sequence_);
   collectReports();
@@ -239,8 +247,9 @@ std::int32_t VideoHandler::decode(const InputImage& image, std::uint16_t flags,
     if (completion) return codecRestartError;
     if (const std::int32_t error = startSequence(image)) return error;
   }
-  flags |= baseFrameFlags() | frameFlag::stopAfterAbort |
-           (codecAborted_ ? frameFlag::resumeAfterAbort : 0);
+  if (flags & frameFlag::decodeOnly && isUncompressed()) return noError;
+  flags = frameFlags(flags) | frameFlag::stopAfterAbort |
+          (codecAborted_ ? frameFlag::resumeAfterAbort : 0);
   const ErrorCode error = RunDecompressionFrameWithParams(sequence_, image.data, image.size, flags,
                                                           &answer, completion, &time);
   if (!error || error == codecAbortedError) codecAborted_ = error != noError;
@@ -297,6 +306,9 @@ std::int32_t VideoHandler::loadSample(std::int32_t sample, SampleData& data) {
   const bool wasHeld = chunks_.isHeld(location.place.chunk);
   data.chunk = chunks_.find(location.place.chunk);
   if (!data.chunk && keepsChunks()) chunks_.load(location.place.chunk, nullptr, data.chunk);
+  // Another description may end the sequence, and its codec's memory with it.
+  if (data.chunk && data.chunk->borrowed && image.descriptionIndex != descriptionIndex_)
+    data.chunk.reset();
   if (data.chunk && !wasHeld) data.chunk->keepCached = true;
   if (data.chunk && chunks_.complete(*data.chunk) == noError)
     image.data = data.chunk->bytesAt(location.offsetInChunk, location.size);
