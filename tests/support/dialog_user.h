@@ -53,4 +53,12 @@ inline std::function<platform::POINT()> dialogItem(int item) {
   return [item] { return itemMiddle(frontDialog(), item); };
 }
 
+/// A row, from 1, of a pop-up item's list that has dropped down.
+inline std::function<platform::POINT()> popUpRow(int item, int row) {
+  return [=] {
+    const platform::POINT middle = itemMiddle(frontDialog(), item);
+    return platform::POINT{middle.x, middle.y + 4 + 16 * row};
+  };
+}
+
 }  // namespace lumenfold

@@ -40,7 +40,8 @@ struct PromiseFlavor {
 
 struct IncomingDrag {
   std::vector<DragItem> items;
-  PointVH pointer;  // global
+  PointVH pointer;            // global
+  bool hasLeftSender = true;  // it has been outside the window that it came from
 };
 
 enum class DragMessage { enterHandler = 1, enterWindow, inWindow, leaveWindow, leaveHandler };
@@ -67,6 +68,9 @@ class DragService {
   /// For the next drag. Both are global.
   virtual ErrorCode setImage(PixelMap**, ScanRegion** mask, std::uint32_t flags) = 0;
   virtual void track(const ToolboxEvent& click, const OutgoingDrag&) = 0;
+  /// Marks where a drop would go, in the current port: within the rectangle, or around it.
+  virtual void showHighlight(const Rectangle&, bool /*inside*/) {}
+  virtual void hideHighlight() {}
 };
 
 /// Null while there is none.

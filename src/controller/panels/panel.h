@@ -12,10 +12,12 @@
 
 namespace lumenfold {
 
+inline constexpr FourCharacterCode itemListType = "DITL"_4cc;
+
 template <std::int16_t ItemListId>
 struct SettingsPanel {
   std::int32_t getItems(Handle* out) {
-    *out = LoadResourceById("DITL"_4cc, ItemListId);
+    *out = LoadResourceById(itemListType, ItemListId);
     if (!*out) return LastResourceError() != noError ? LastResourceError() : resourceNotFoundError;
     DetachResourceHandle(*out);
     return LastResourceError();
