@@ -14,8 +14,8 @@
 
 namespace lumenfold {
 
-inline bool startAsMovieClient() {
-  if (LibraryInitialize(startWithoutSound) < 0 || RegisterMovieClient() != 0) std::abort();
+inline bool startAsMovieClient(std::int32_t flags = startWithoutSound) {
+  if (LibraryInitialize(flags) < 0 || RegisterMovieClient() != 0) std::abort();
   return true;
 }
 

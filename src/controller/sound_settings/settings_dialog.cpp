@@ -192,7 +192,7 @@ class SettingsDialog {
     std::string text = kilohertzText(rate);
     const int widest = widthOf(settings_.widestRateText);
     if (widthOf(text) > widest) settings_.widestRateText = text;
-    while (widthOf(text) < widest && text.size() < longest) text.insert(0, " ");
+    while (widthOf(text) < widest && text.size() < longest) text.insert(text.begin(), ' ');
     return text;
   }
 

@@ -1,0 +1,109 @@
+// Each call to the disk in turn fails while a movie is stored: then the error is answered, or all
+// was stored; and what was there before still opens.
+
+#include <gtest/gtest.h>
+#include <lumenfold/lumenfold.h>
+
+#include <cerrno>
+
+#include "platform/system/files.h"
+#include "support/temporary_folder.h"
+#include "support/test_movies.h"
+
+namespace lumenfold {
+namespace {
+
+constexpr TestVideo oldVideo = {.frames = 3}, newVideo = {.frames = 8, .blue = 9};
+
+/// Whether the file opens, and its last track has every frame of this video.
+bool holds(const FileSpec& spec, const TestVideo& video) {
+  const OwnedMovie movie = openMovie(spec, newMovieWithoutAsking);
+  if (!movie || MovieGetDuration(movie) != video.frames * video.frameDuration) return false;
+  const Track track = MovieGetTrackByIndex(movie, MovieGetTrackCount(movie));
+  for (int frame = 0; frame < video.frames; ++frame)
+    if (sampleAt(track, frame * video.frameDuration) != frameBytes(video, frame)) return false;
+  return true;
+}
+
+ErrorCode firstOf(std::initializer_list<ErrorCode> results) {
+  for (const ErrorCode result : results)
+    if (result != noError) return result;
+  return noError;
+}
+
+struct Place {
+  const char* name;
+  std::int16_t id;
+  std::uint32_t creationFlags;
+};
+constexpr Place places[] = {{"data fork", movieInDataFork, createWithoutResourceFork},
+                            {"resource", 128, 0}};
+
+/// `store(spec, place, fail)` prepares, calls `fail()`, stores the new video and answers its error.
+template <typename Store>
+void failEachCall(bool keepsOld, Store store) {
+  const MovieClientScope client;
+  for (const Place& place : places)
+    for (int lasting = 0; lasting <= keepsOld; ++lasting)  // then even the mending fails
+      for (int call = 1, failed = true; failed; ++call) {
+        SCOPED_TRACE(testing::Message() << place.name << ", call " << call << ", " << lasting);
+        const TemporaryFolder folder;
+        const FileSpec spec = folder.spec("a.mov");
+        {
+          FileMovie old(spec, place.creationFlags);
+          addVideoTrack(old, oldVideo);
+          old.save(place.id);
+        }
+        const ErrorCode error =
+            store(spec, place, [&] { platform::failFileCall(call, EIO, lasting); });
+        failed = platform::stopFailingFileCalls();
+        if (!failed) {
+          EXPECT_EQ(error, noError);
+        }
+        if (error == noError) {
+          EXPECT_TRUE(holds(spec, newVideo));
+        } else if (keepsOld) {
+          EXPECT_TRUE(holds(spec, oldVideo) || holds(spec, newVideo));
+        }
+      }
+}
+
+TEST(FailingDisk, WhileAMovieIsSaved) {
+  failEachCall(false, [](const FileSpec& spec, Place place, auto fail) -> ErrorCode {
+    fail();
+    try {
+      FileMovie movie(spec, place.creationFlags);
+      addVideoTrack(movie, newVideo);
+      movie.save(place.id);
+      return noError;
+    } catch (const std::runtime_error&) {
+      return inputOutputError;
+    }
+  });
+}
+
+TEST(FailingDisk, WhileAMovieIsUpdated) {
+  failEachCall(true, [](const FileSpec& spec, Place place, auto fail) {
+    const OwnedMovie movie = openMovie(spec);
+    addVideoTrack(movie, newVideo);
+    fail();
+    FileReference file = 0;
+    if (const ErrorCode error = MovieFileOpen(&spec, &file, FilePermission::readWrite))
+      return error;
+    return firstOf({MovieFileUpdateResource(movie, file, place.id, nullptr), MovieFileClose(file)});
+  });
+}
+
+TEST(FailingDisk, WhileAMovieIsFlattened) {
+  failEachCall(false, [](const FileSpec& spec, Place place, auto fail) {
+    const MemoryMovie movie;
+    addVideoTrack(movie, newVideo);
+    fail();
+    MovieFlattenToFile(movie, place.id == movieInDataFork ? flattenWithMovieAtom : 0, &spec, 0, 0,
+                       createDeletingFirst | place.creationFlags, &place.id, nullptr);
+    return TakeMovieError();
+  });
+}
+
+}  // namespace
+}  // namespace lumenfold
