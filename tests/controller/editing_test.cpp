@@ -177,3 +177,44 @@ TEST_F(Editor, DragsTheSelectionOutAndTakesDrops) {
   MovieControllerDispose(std::exchange(controller, 0));
   EXPECT_FALSE(service.target.receive);
 }
+
+// ---- With an importer, which makes as many frames as it gets bytes
+
+namespace {
+
+struct Importer {
+  std::int32_t import(Handle data, Movie into, Track, Track* used, TimeValue at, TimeValue* added,
+                      std::uint32_t, std::uint32_t*) {
+    *used = addVideoTrack(into, {.frames = GetHandleLength(data)});
+    *added = TrackGetDuration(*used);
+    return TrackSetOffset(*used, at);
+  }
+  static Word dispatch(const ComponentParamBlock* request, Word storage) {
+    return ComponentSelectorTable<
+        Importer, 1, Answers<MovieImportFromHandle, &Importer::import>>::answer(request, storage);
+  }
+};
+
+}  // namespace
+
+TEST_F(Editor, PastesAndTakesDropsThroughAnImporter) {
+  std::vector<ComponentReference> importers;
+  for (const FourCharacterCode type : {movieResourceType, "dots"_4cc}) {
+    const ComponentDescription description{movieImporterType, type, videoMediaType, importsHandles,
+                                           0};
+    importers.push_back(
+        RegisterComponentEntry(&description, Importer::dispatch, 0, nullptr, nullptr, nullptr));
+  }
+  Service service;
+  openForEditing();
+  ScrapPutData(3, movieResourceType, "...");
+  goTo(300);
+  EXPECT_EQ(MovieControllerPaste(controller, nullptr), noError);
+  EXPECT_EQ(frames(), range(0, 5) + range(0, 3) + range(5, 20));
+  goTo(0);
+  const PointVH inMovie{std::int16_t(at(50, 30).y), std::int16_t(at(50, 30).x)};
+  EXPECT_EQ(service.target.receive({{{{"dots"_4cc, 0, {1, 2}}}}, inMovie}), noError);
+  EXPECT_EQ(frames(), range(0, 2) + range(0, 5) + range(0, 3) + range(5, 20));
+  MovieControllerDispose(std::exchange(controller, 0));
+  for (const ComponentReference each : importers) UnregisterComponentEntry(each);
+}
