@@ -35,8 +35,8 @@ inline ErrorCode writeLeaf(AtomWriter* writer, FourCharacterCode type,
   return writeAtom(writer, type, [&] { return appendBytes(writer, payload); });
 }
 
-/// The whole of a handle becomes the movie's atom. The locator, which may be null, names the file
-/// that will hold it.
+/// The whole of a handle becomes the movie's atom. The reference, which may be null, names what
+/// will hold it: a file's locator, or the movie's own default reference of any type.
 ErrorCode writeMovieToHandle(Movie movie, Handle to, Handle selfDataReference);
 
 }  // namespace lumenfold

@@ -23,6 +23,8 @@ namespace {
 
 using Bytes = std::span<const std::uint8_t>;
 
+thread_local std::uint32_t resolvingFlags = 0;
+
 /// One movie inside another, or named by it. A file may name itself.
 class Nesting {
  public:
@@ -99,7 +101,8 @@ ErrorCode readPlainReference(BigEndianReader& in, MovieReference& movie) {
 ErrorCode takeMovie(const MovieReference& reference, MovieRecord& into) {
   const FreshErrorWord errors;
   Movie movie = nullptr;
-  ErrorCode error = MovieNewFromDataRef(&movie, 0, nullptr, reference.reference, reference.type);
+  ErrorCode error =
+      MovieNewFromDataRef(&movie, resolvingFlags, nullptr, reference.reference, reference.type);
   errors.forgive();  // the caller answers the error, or tries another
   if (error) return error;
   MovieSetSelection(movie, 0, MovieGetDuration(movie));
@@ -187,6 +190,12 @@ ErrorCode choose(Choices& choices, MovieReference** out) {
 }
 
 }  // namespace
+
+ResolvingScope::ResolvingScope(std::uint32_t newMovieFlags) : before_(resolvingFlags) {
+  resolvingFlags = newMovieFlags & (newMovieWithoutResolving | newMovieWithoutAsking);
+}
+
+ResolvingScope::~ResolvingScope() { resolvingFlags = before_; }
 
 ErrorCode readCompressedMovie(AtomReaderCursor* cursor, MovieReadContext& context) {
   const Nesting nesting;

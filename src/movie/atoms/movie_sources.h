@@ -20,6 +20,18 @@ struct MovieReadContext {
   bool referenceChosen = false;  // by 'rmra': a header behind it is for those who can't choose
 };
 
+/// A movie that another one names is opened in the middle of reading that. While this scope lives,
+/// it looks for its data as the other was told to.
+class ResolvingScope {
+ public:
+  explicit ResolvingScope(std::uint32_t newMovieFlags);
+  ~ResolvingScope();
+  ResolvingScope(const ResolvingScope&) = delete;
+
+ private:
+  const std::uint32_t before_;
+};
+
 ErrorCode readCompressedMovie(AtomReaderCursor* cursor, MovieReadContext& context);
 ErrorCode readMovieReference(AtomReaderCursor* cursor, MovieReadContext& context);
 ErrorCode readMovieChoices(AtomReaderCursor* cursor, MovieReadContext& context);

@@ -88,9 +88,10 @@ ErrorCode writeMediaInformation(AtomWriter* writer, const MediaRecord& media, Ha
   const auto makeRelative = [&](FourCharacterCode type, Handle own) {
     withoutReports([&] { return MediaHandlerMakeDataRefsRelative(media.handler, type, own); });
   };
-  makeRelative(fileReferenceType, self);
-  const auto error = static_cast<ErrorCode>(MediaHandlerWriteInformation(media.handler, writer));
   const MovieRecord& movie = movieOf(media);
+  const bool isDefault = self && self == movie.defaultDataReference;
+  makeRelative(isDefault ? movie.defaultDataReferenceType : fileReferenceType, self);
+  const auto error = static_cast<ErrorCode>(MediaHandlerWriteInformation(media.handler, writer));
   if (!self) makeRelative(movie.defaultDataReferenceType, movie.defaultDataReference);
   return error;
 }

@@ -52,8 +52,7 @@ class Pairing {
     for (const auto& group : groupsOf(source)) pairGroup(group.second);
     for (const Track track : source.tracks)
       if (isSingle(**track) && (*track)->references) pairWithTargets(**track);
-    for (const Track track : source.tracks)
-      if (isSingle(**track)) pairWithLast(**track);
+    pairTheRest();
   }
 
   Partners partners;
@@ -124,9 +123,19 @@ class Pairing {
     }
   }
 
-  void pairWithLast(const TrackRecord& track) {
-    for (std::size_t index = destination_.tracks.size(); index-- > 0;)
-      if (join(partners, track, **destination_.tracks[index])) return;
+  bool joinLast(Partners& pairs, const TrackRecord& track) const {
+    return std::any_of(destination_.tracks.rbegin(), destination_.tracks.rend(),
+                       [&](Track candidate) { return join(pairs, track, **candidate); });
+  }
+
+  /// The first tracks get the last partners that fit, but in their order: two tracks that are alike
+  /// must not change places when they are cut and pasted.
+  void pairTheRest() {
+    Partners trial = partners;
+    Tracks served;
+    for (const Track track : source_.tracks)
+      if (isSingle(**track) && joinLast(trial, **track)) served.push_back(*track);
+    for (; !served.empty(); served.pop_back()) joinLast(partners, *served.back());
   }
 
   const MovieRecord &source_, &destination_;

@@ -295,14 +295,10 @@ ErrorCode fillFile(FlatFile& file, MovieRecord& source, std::uint32_t flags,
                    const FlattenDestination& to, Movie* out) {
   MovieCopier copier(source, flags, false);
   OwnedHandle atom;
-  const Handle self = to.type == fileReferenceType ? to.reference : nullptr;
-  const ErrorCode error = inTurn([&] { return copier.run(to); },
-                                 [&] {
-                                   return flags & flattenWithMovieAtom
-                                              ? newMovieAtom(copier.movie(), flags, self, &atom)
-                                              : noError;
-                                 },
-                                 [&] { return file.finish(atom); });
+  ErrorCode error = copier.run(to);
+  if (!error && flags & flattenWithMovieAtom)
+    error = newMovieAtom(copier.movie(), flags, (*copier.movie())->defaultDataReference, &atom);
+  if (!error) error = file.finish(atom);
   if (!error) *out = copier.release();
   return error;
 }

@@ -108,6 +108,9 @@ class FileImport {
                 std::int16_t script) {
     const ResourceSettingsScope before;
     const PrivatePort port;
+    if (flags_ & createDeletingFirst && std::ranges::any_of(candidates, standsForMovies) &&
+        inputNeedsOutput())
+      return parameterError;
     const bool asResource = id_ && *id_ != movieInDataFork;
     if (const ErrorCode error = MovieFileCreate(
             &output_, creator, script,
@@ -125,21 +128,35 @@ class FileImport {
   }
 
  private:
-  ErrorCode tryWith(ComponentReference candidate) {
-    const ComponentDescription description = descriptionOf(candidate);
-    const bool isMovie =
-        description.subtype == movieExtension && description.flags & importerByExtension;
+  static bool standsForMovies(ComponentReference importer) {
+    const ComponentDescription description = descriptionOf(importer);
+    return description.subtype == movieExtension && description.flags & importerByExtension;
+  }
+
+  /// Whether the input is a movie with samples in the file that is to be replaced.
+  bool inputNeedsOutput() const {
+    OwnedHandle locator;
     Movie movie = nullptr;
-    ErrorCode error = isMovie ? openInput(&movie) : import(candidate, &movie);
+    if (MakeFileLocator(&output_, locator.place(), false) ||
+        withoutReports([&] { return openInput(newMovieWithoutAsking, &movie); }))
+      return false;
+    const bool needs = holdsSamplesOf(**movie, locator, fileReferenceType);
+    MovieDispose(movie);
+    return needs;
+  }
+
+  ErrorCode tryWith(ComponentReference candidate) {
+    Movie movie = nullptr;
+    ErrorCode error = standsForMovies(candidate) ? openInput(0, &movie) : import(candidate, &movie);
     if (!error) error = store(movie);
     if (movie) MovieDispose(movie);
     return error;
   }
 
-  ErrorCode openInput(Movie* out) const {
+  ErrorCode openInput(std::uint32_t flags, Movie* out) const {
     OwnedMovieFile file;
     return inTurn([&] { return MovieFileOpen(&input_, file.place(), FilePermission::read); },
-                  [&] { return MovieNewFromFile(out, file, nullptr, nullptr, 0, nullptr); });
+                  [&] { return MovieNewFromFile(out, file, nullptr, nullptr, flags, nullptr); });
   }
 
   ErrorCode import(ComponentReference candidate, Movie* out) {

@@ -165,19 +165,11 @@ ErrorCode openFile(const FileSpec* spec, FileReference* out, FilePermission perm
   return error == endOfFileError ? openShared(*spec, ForkKind::data, permission, out) : error;
 }
 
-ErrorCode closeLastUse(MovieFileEntry& entry, const SharedOpen& open) {
-  if (&open == &entry.resources.reading || &open == &entry.resources.writing) {
-    CloseResourceFile(open.file);
-    return noError;
-  }
-  ErrorCode error = noError;
-  if (&open == &entry.data.writing) {
-    error = MovieFileFlush(open.file);
-    entry.waiting = {};
-    entry.checkedEnd.reset();
-    entry.unbuffered = false;
-  }
-  CloseFileRef(open.file);
+ErrorCode finishWriting(MovieFileEntry& entry) {
+  const ErrorCode error = MovieFileFlush(entry.data.writing.file);
+  entry.waiting = {};
+  entry.checkedEnd.reset();
+  entry.unbuffered = false;
   return error;
 }
 
@@ -189,11 +181,14 @@ ErrorCode closeFile(FileReference file) {
   MovieFork& fork = entry->data.has(file) ? entry->data : entry->resources;
   SharedOpen& open = fork.reading.is(file) ? fork.reading : fork.writing;
   ErrorCode error = noError;
-  if (open.uses == 1) {
+  if (open.uses == 1 && &fork == &entry->resources) {
+    CloseResourceFile(file);
+  } else if (open.uses == 1) {
+    if (&open == &fork.writing) error = finishWriting(*entry);
     // Closing waits for a read under way, whose completion may start the next one.
-    if (&open == &entry->data.reading) lock.unlock();
-    error = closeLastUse(*entry, open);
-    if (!lock) lock.lock();
+    lock.unlock();
+    CloseFileRef(file);
+    lock.lock();
   }
   --open.uses;
   removeIfUnused(*entry);

@@ -11,6 +11,7 @@
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "movie/atoms/atom_reader.h"
+#include "movie/atoms/movie_sources.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/media_attachment.h"
 #include "movie/core/record_operations.h"
@@ -51,6 +52,7 @@ ErrorCode newFromReader(AtomReaderCursor* cursor, Movie* out, std::uint32_t flag
   giveOut(changed, 0);
   if (!cursor) return badMovieAtomError;
   const FreshErrorWord errors;
+  const ResolvingScope resolving(flags);
   if (*out = MovieRecordNew(cursor, 0, defaultMovieTimeScale); !*out) return movieErrorWord();
   errors.forgive();
 

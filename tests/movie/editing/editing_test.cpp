@@ -282,6 +282,19 @@ TEST_F(Editing, AlternatesAndReferencesTravelTogether) {
   EXPECT_EQ(TrackGetDuration(track(1)), 720);  // it took nothing, and stays in step
 }
 
+TEST_F(Editing, TracksThatAreAlikeKeepTheirPlaces) {
+  const Track first = addVideoTrack(movie, {.blue = 1}), second = addVideoTrack(movie, {.blue = 2});
+  MovieSetSelection(movie, 60, 120);
+  const OwnedMovie cut(MovieCutSelection(movie));
+  ASSERT_EQ(MoviePaste(movie, cut), 0);
+  EXPECT_EQ(sampleAt(first, 60), frameBytes({.blue = 1}, 1));
+  EXPECT_EQ(sampleAt(second, 60), frameBytes({.blue = 2}, 1));
+
+  const Track only = addVideoTrack(other);
+  ASSERT_EQ(MoviePaste(other, cut), 0);
+  EXPECT_EQ(sampleAt(only, 0), frameBytes({.blue = 1}, 1));
+}
+
 TEST_F(Editing, AddedTracksLieInFrontAndFillTheSelection) {
   addVideoTrack(movie);
   const Track behind = addVideoTrack(other);

@@ -27,8 +27,12 @@ struct DotsImporter {
                         std::uint32_t, std::uint32_t*) {
     OwnedHandle locator;
     MakeFileLocator(file, locator.place(), false);
+    return fromData(locator, fileReferenceType, movie, nullptr, nullptr, 0, nullptr, 0, nullptr);
+  }
+  std::int32_t fromData(Handle reference, FourCharacterCode type, Movie movie, Track, Track*,
+                        TimeValue, TimeValue*, std::uint32_t, std::uint32_t*) {
     const Track track = MovieNewTrack(movie, fixedOne, fixedOne, 0);
-    const Media media = TrackNewMedia(track, videoMediaType, 600, locator, fileReferenceType);
+    const Media media = TrackNewMedia(track, videoMediaType, 600, reference, type);
     const ImageDescription description = describeVideo({});
     const OwnedHandle described(
         newHandle({reinterpret_cast<const char*>(&description), sizeof description}));
@@ -38,7 +42,8 @@ struct DotsImporter {
   }
 };
 using Importer = StandIn<DotsImporter, Answers<MovieImportFromHandle, &DotsImporter::fromHandle>,
-                         Answers<MovieImportFromFile, &DotsImporter::fromFile>>;
+                         Answers<MovieImportFromFile, &DotsImporter::fromFile>,
+                         Answers<MovieImportFromDataRef, &DotsImporter::fromData>>;
 
 /// Writes the duration as a text.
 struct DotsExporter {
@@ -103,6 +108,31 @@ TEST_F(Exchange, AFileWithoutAMovieOpensThroughAnImporter) {
   ComponentReference found;
   EXPECT_EQ(FindImporterForDataRef(fileReferenceType, locator, 0, &found), 0);
   EXPECT_EQ(found, importer);
+}
+
+TEST_F(Exchange, DataWithoutANameOrAMovieIsTakenForText) {
+  const OwnedHandle data(newHandle("abcdefghij")), reference(newHandleReference(data));
+  const Importer importer(movieImporterType, "TEXT"_4cc, importsFiles | importsInPlace);
+  OwnedMovie movie;
+  std::int16_t id = 5;
+  ASSERT_EQ(MovieNewFromDataRef(movie.place(), 0, &id, reference, handleReferenceType), 0);
+  EXPECT_EQ(id, 0);
+  EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, 1), 60), "b");
+}
+
+TEST_F(Exchange, AnImportedMovieIsNotWrittenOverItsSamples) {
+  const FileSpec top = folder.spec("top.mov"), copy = folder.spec("copy.mov");
+  {
+    FileMovie samples(output), movie(top);
+    addVideoTrack(samples);
+    MovieInsertSegment(samples, movie, 0, 600, 0);
+    movie.save();
+  }
+  const Importer movies(movieImporterType, "MOV "_4cc, importsFiles | importerByExtension);
+  for (const auto& [to, answer] : {std::pair{output, parameterError}, {copy, noError}})
+    EXPECT_EQ(ImportFileAsMovieFile(&top, &to, 0, 0, nullptr, createDeletingFirst, 0, nullptr, 0),
+              answer);
+  EXPECT_EQ(sampleAt(MovieGetTrackByIndex(openMovie(copy), 1), 60), frameBytes({}, 1));
 }
 
 TEST_F(Exchange, AFileIsImportedAsAMovieFile) {

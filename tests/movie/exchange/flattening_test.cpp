@@ -119,9 +119,43 @@ TEST_F(Flattening, ToAResourceAndToAHandle) {
 
   const OwnedHandle data(AllocateHandle(0)), reference(newHandleReference(data));
   const FlattenDestination to = {handleReferenceType, reference};
-  const OwnedMovie made(
-      MovieFlattenToNew(movie, flattenToDataReference, &to, 0, 0, createDeletingFirst));
-  EXPECT_EQ(showing(made), showing(movie));
+  const OwnedMovie made(MovieFlattenToNew(movie, flattenToDataReference | flattenWithMovieAtom, &to,
+                                          0, 0, createDeletingFirst));
+  const auto expected = showing(movie);
+  EXPECT_EQ(showing(made), expected);
+  folder.write("bytes.mov", contentsOf(data));  // they don't depend on the handle
+  ResizeHandle(data, 0);
+  EXPECT_EQ(showing(openMovie(folder.spec("bytes.mov"))), expected);
+}
+
+TEST_F(Flattening, CompressedSoundIsCopiedInWholePackets) {
+  constexpr int packetFrames = 64, packetBytes = 34, packets = 200;
+  SoundDescription description = describeSound({.rate = 12000});
+  description.format = "ima4"_4cc;
+  const std::string bytes = soundBytes(0, packets * packetBytes / 2);
+  const MemoryMovie source;
+  addVideoTrack(source, {.frames = 1});
+  addTrack(source, soundMediaType, 12000, 0, 0,
+           [&](Media media) { addSamples(media, description, bytes, 1, packets * packetFrames); });
+  MovieDeleteSegment(source, 0, 10);  // three packets and 8 frames
+  const OwnedMovie made(MovieFlattenToNew(source, 0, &flat, 0, 0, 0));
+  const Track sound = MovieGetTrackByIndex(made, 2);
+  EXPECT_EQ(TrackGetEditCount(sound), 1);
+  EXPECT_EQ(TrackMapToMediaTime(0, sound), 8);
+  std::string data(plain::top(folder.read("flat.mov")).find("mdat", 1).payload);
+  const std::string frame = frameBytes({}, 0);
+  EXPECT_TRUE(data.erase(data.find(frame), frame.size()) == bytes.substr(3 * packetBytes));
+}
+
+TEST_F(Flattening, ASampleThatMemoryCannotHoldIsCopiedInPieces) {
+  const TestVideo large = {.frames = 1, .width = 400, .height = 300};
+  FileMovie source(folder.spec("large.mov"));
+  addVideoTrack(source, large);
+  {
+    const OwnedHandle ballast(AllocateHandle(GetFreeMemoryBytes() - 300'000));
+    OwnedMovie(MovieFlattenToNew(source, flattenWithMovieAtom, &flat, 0, 0, 0));
+  }
+  EXPECT_TRUE(sampleAt(MovieGetTrackByIndex(openMovie(flat), 1), 0) == frameBytes(large, 0));
 }
 
 TEST_F(Flattening, NeverDeletesItsOwnSource) {

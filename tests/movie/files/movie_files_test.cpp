@@ -3,6 +3,7 @@
 
 #include "frame/owned_handle.h"
 #include "movie/files/lost_files.h"
+#include "support/compiled_resources.h"
 #include "support/plain_movie_reader.h"
 #include "support/stored_atoms.h"
 #include "support/temporary_folder.h"
@@ -121,6 +122,38 @@ TEST_F(MovieFiles, AWholeFileInAHandleOpensWithItsSamples) {
   OwnedMovie movie;
   ASSERT_EQ(MovieNewFromDataRef(movie.place(), 0, nullptr, reference, handleReferenceType), 0);
   EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, 1), 60), "bbbb");
+}
+
+TEST_F(MovieFiles, AnAtomOpensWhereItLiesAlsoAfterItWasGivenUp) {
+  const std::string bytes = stored::videoFile("aaaabbbb");
+  constexpr std::int32_t start = 16;
+  folder.write("a.mov", bytes);
+  const FileReference file = openForWriting();
+  OwnedMovie movie;
+  EXPECT_EQ(MovieNewFromDataForkAt(movie.place(), file, 0, 0, nullptr), noMovieFoundError);
+  SetFilePosition(file, fromStart, start);
+  EXPECT_EQ(MovieNewFromDataForkAt(movie.place(), file, -1, 0, nullptr), 0);
+  MovieFileFlushAndWrite(file, 4, "free", start + 4, nullptr);
+  ASSERT_EQ(MovieNewFromDataForkAtom(movie.place(), locator(), file, start, bytes.size() - start, 0,
+                                     nullptr),
+            0);
+  EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, 1), 60), "bbbb");
+  MovieFileClose(file);
+}
+
+TEST_F(MovieFiles, OpeningADocumentRegistersNoCodeOfItsOwn) {
+  const CompiledResources document(R"(
+      component 128 { kind 'test' 'evil' 'mine' entry "Run" }
+      data 'moov' 128 { longs 116 'moov' 108 'mvhd' 0 0 0 600 0 0 0 0 0
+                        0x10000 0 0 0 0x10000 0 0 0 0x40000000 0 0 0 0 0 0 1 })");
+  OwnedMovie movie;
+  ASSERT_EQ(MovieNewFromFile(movie.place(), document.file(), nullptr, nullptr, 0, nullptr), 0);
+  const ComponentDescription wanted = {"test"_4cc};
+  EXPECT_EQ(CountMatchingComponents(&wanted), 0);
+  // A client that loads the resource itself trusts the file.
+  ASSERT_EQ(MovieNewFromHandle(movie.place(), LoadResourceById(movieResourceType, 128), 0, nullptr),
+            0);
+  EXPECT_EQ(DestroyComponentEntry(FindNextMatchingComponent(0, &wanted)), 0);
 }
 
 TEST_F(MovieFiles, ResourcesAreNumberedUpdatedAndRemoved) {
@@ -309,6 +342,19 @@ TEST_F(MovieFiles, ALostFileIsAskedForOnce) {
       EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, 2), 0), soundBytes(0, 1));
     }
   }
+}
+
+TEST_F(MovieFiles, NobodyIsAskedOnBehalfOfAMovieThatAnotherNames) {
+  makeDependentMovie(false);
+  std::filesystem::remove(folder.host("a.mov"));
+  const FileSpec top = folder.spec("top.mov");
+  OwnedHandle named;
+  MakeFileLocator(&top, named.place(), false);
+  folder.write("b.mov", atom("moov", atom("mdra", atom("dref", "alis" + contentsOf(named)))));
+  askForLostFile = [](const LostFile&, FileSpec*) { return ADD_FAILURE(), cancelledError; };
+  ErrorCode error;
+  openMovie(folder.spec("b.mov"), newMovieWithoutAsking, &error);
+  EXPECT_EQ(error, unresolvedDataReferenceError);
 }
 
 TEST_F(MovieFiles, LinksAreRemovedAtBothEnds) {
