@@ -24,8 +24,10 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
 
   SetCurrentPortAndDevice(window, nullptr);
   const MemoryMovie movie(newMovieActive);
-  addVideoTrack(movie, {.frames = 2});
-  WiredActionRequest request{newActions({action}), rootAtom, addWiredTrack(movie, 8, 6), 11};
+  // A matrix can give a track a billion pixels, and its region takes as many steps.
+  const int side = action.first == wiredAction::setTrackMatrix ? 0 : 8;
+  TrackSetDimensions(addVideoTrack(movie, {.frames = 2}), side * fixedOne, side * fixedOne);
+  WiredActionRequest request{newActions({action}), rootAtom, addWiredTrack(movie, side, side), 11};
   constexpr Rectangle box{0, 0, 6, 8};
   const InstanceReference controller = MovieControllerNew(movie, &box, placeAtTopLeft);
   for (int turn = 0; turn < 2; ++turn) {
