@@ -22,7 +22,8 @@ DescribedImage noise(int width, int height, FourCharacterCode type = yuv2) {
 }
 
 void setGamma(const DescribedImage& image, FixedPoint gamma) {
-  const std::uint8_t bytes[] = {0, std::uint8_t(gamma >> 16), std::uint8_t(gamma >> 8), std::uint8_t(gamma)};
+  const std::uint8_t bytes[] = {0, std::uint8_t(gamma >> 16), std::uint8_t(gamma >> 8),
+                                std::uint8_t(gamma)};
   Handle extension = nullptr;
   NewHandleFromBytes(bytes, &extension, sizeof bytes);
   ASSERT_EQ(AddDescriptionExtension(image.description, extension, "gama"_4cc), noError);
@@ -34,7 +35,8 @@ ErrorCode compress(const TestImage& picture, DescribedImage& into, FourCharacter
   PixelMap** map = GetOffscreenPixelMap(source.port());
   storeImage(picture, **map);
   into.data.resize((picture.width + 1) / 2 * 4 * picture.height);
-  return CompressStillImage(map, &source.pixels().bounds, normalQuality, yuv2, into.description, into.data.data());
+  return CompressStillImage(map, &source.pixels().bounds, normalQuality, yuv2, into.description,
+                            into.data.data());
 }
 
 /// What block mode makes of one pixel, as a value of the destination's depth.
@@ -46,10 +48,13 @@ struct BlockModel {
   /// The two source positions of an output column or row.
   static std::pair<int, int> samples(int index, double scale, int size, double margin) {
     const bool exact = std::abs(scale) == 1;
-    const FixedPoint step = exact ? FixedPoint(scale * fixedOne)
-                                  : DivideFixed(DivideFixed(FixedPoint((size - margin) * fixedOne), size * fixedOne), FixedPoint(scale * fixedOne));
+    const FixedPoint step =
+        exact ? FixedPoint(scale * fixedOne)
+              : DivideFixed(DivideFixed(FixedPoint((size - margin) * fixedOne), size * fixedOne),
+                            FixedPoint(scale * fixedOne));
     const int sign = scale > 0 ? 1 : -1;
-    const int at = (scale > 0 ? 0 : size * fixedOne - 1) + (exact ? 0 : sign * 0x7000) + index * step;
+    const int at =
+        (scale > 0 ? 0 : size * fixedOne - 1) + (exact ? 0 : sign * 0x7000) + index * step;
     return {at >> 16, (at + sign * std::max(std::abs(step) / 2, 0x8000)) >> 16};
   }
 
@@ -60,33 +65,40 @@ struct BlockModel {
     const auto [left, right] = samples(x, across, width, 1.5);
     const auto [upper, further] = samples(y, down, height, 1);
     int s = 0, u = 0, v = 0;
-    for (auto [column, row] : {std::pair{left, upper}, {right, std::clamp(further, upper - 1, upper + 1)}}) {
+    for (auto [column, row] :
+         {std::pair{left, upper}, {right, std::clamp(further, upper - 1, upper + 1)}}) {
       column = std::clamp(column, 0, width - 1), row = std::clamp(row, 0, height - 1);
       const std::uint8_t* group = &image.data[(row * ((width + 1) / 2) + column / 2) * 4];
       s += group[column % 2 * 2], u += std::int8_t(group[1]), v += std::int8_t(group[3]);
     }
     const int group = 64 / pixels.depth, columns = pixels.bounds.right;
     const int lead = (8 - toWord(pixels.base) % 8) % 8 * 8 / pixels.depth;
-    const bool inGroup = columns >= 3 * group - 1 && x >= lead && x < lead + (columns - lead) / group * group;
+    const bool inGroup =
+        columns >= 3 * group - 1 && x >= lead && x < lead + (columns - lead) / group * group;
     constexpr int fiveBits[2][4] = {{-1, 3, -2, 5}, {2, -5, 1, -3}};
     if (inGroup) s += pixels.depth == 16 ? fiveBits[y % 2][(x - lead) % 4] : (x - lead) % 2 - y % 2;
     if (pixels.depth == 8) return 255 - 255 * std::pow(std::clamp(s, 0, 510) / 510.0, gamma) + 1e-9;
     const int red = level(s + int(1.402 * v)), blue = level(s + int(1.772 * u));
     const int green = level(s + int(-0.34414 * u) + int(-0.71414 * v));
-    return pixels.depth == 32 ? rgbOf(red, green, blue) : red >> 3 << 10 | green >> 3 << 5 | blue >> 3;
+    return pixels.depth == 32 ? rgbOf(red, green, blue)
+                              : red >> 3 << 10 | green >> 3 << 5 | blue >> 3;
   }
 };
 
 TEST(ComponentVideo, BlocksAreScaledMirroredAndDitheredIntoEveryFormat) {
   const struct {
     double across, down, gamma;
-  } cases[] = {{1, 1, 1}, {1, 1, 2.25}, {-1, -1, 1}, {2, 1.5, 0.5}, {0.4, 0.25, 1}, {-1.2, 1, 1}, {1, 2, 1}};
+  } cases[] = {{1, 1, 1},      {1, 1, 2.25}, {-1, -1, 1}, {2, 1.5, 0.5},
+               {0.4, 0.25, 1}, {-1.2, 1, 1}, {1, 2, 1}};
   for (const auto& each : cases) {
     const DescribedImage image = noise(25, 8, each.gamma == 1 ? "yuvu"_4cc : yuv2);
     if (each.gamma != 1) setGamma(image, each.gamma * fixedOne);
-    const std::int16_t width = std::lround(25 * std::abs(each.across)), height = 8 * std::abs(each.down);
-    const TransformMatrix matrix = scaledAndMoved(each.across, each.down, each.across < 0 ? width : 0, each.down < 0 ? height : 0);
-    for (const FourCharacterCode format : {grey8, 16u, little555, little565, 32u, abgr, bgra, rgba}) {
+    const std::int16_t width = std::lround(25 * std::abs(each.across)),
+                       height = 8 * std::abs(each.down);
+    const TransformMatrix matrix = scaledAndMoved(
+        each.across, each.down, each.across < 0 ? width : 0, each.down < 0 ? height : 0);
+    for (const FourCharacterCode format :
+         {grey8, 16u, little555, little565, 32u, abgr, bgra, rgba}) {
       const World world(format, {0, 0, height, width});
       ASSERT_EQ(ShownImage(image, world.port(), matrix).draw(), noError);
       const BlockModel model{image, each.across, each.down, each.gamma, world.pixels()};
@@ -105,7 +117,8 @@ TEST(ComponentVideo, SixBitGreenGetsItsLastBitOnlyInGroups) {
   const World world(little565, {0, 0, 1, 13});
   ASSERT_EQ(toWord(world.pixels().base) % 8, 0);
   ASSERT_EQ(ShownImage(image, world.port(), scaledAndMoved(1, 1, 1, 0)).draw(), noError);
-  for (int x = 1; x < 13; ++x) EXPECT_EQ(*world.pixels().at(x, 0), x >= 4 && x < 12 ? 0xFF : 0xDF) << x;
+  for (int x = 1; x < 13; ++x)
+    EXPECT_EQ(*world.pixels().at(x, 0), x >= 4 && x < 12 ? 0xFF : 0xDF) << x;
 }
 
 TEST(ComponentVideo, APictureComesBackWholeClippedAndLoaded) {
@@ -123,9 +136,13 @@ TEST(ComponentVideo, APictureComesBackWholeClippedAndLoaded) {
   SetRegionToRectCoordinates(clip, 7, 4, 50, 30);
   EraseRectangle(&world.pixels().bounds);
   ASSERT_EQ(ShownImage(image, world.port(), identityMatrix, 0, clip).draw(), noError);
-  EXPECT_LE(largestDifference(shownIn(world), paintedImage(65, 40, [&](int x, int y) {
-                                return x >= 7 && x < 50 && y >= 4 && y < 30 ? whole.at(x, y) : 0xFFFFFF;
-                              })),
+  EXPECT_LE(largestDifference(shownIn(world), paintedImage(65, 40,
+                                                           [&](int x, int y) {
+                                                             return x >= 7 && x < 50 && y >= 4 &&
+                                                                            y < 30
+                                                                        ? whole.at(x, y)
+                                                                        : 0xFFFFFF;
+                                                           })),
             1);
   DisposeRegionHandle(clip);
 
@@ -148,15 +165,54 @@ TEST(ComponentVideo, IndexedDestinationsComeNearOnAverage) {
       const DataLoadingProcRecord loading = loader.record();
       if (byLines) SequenceSetDataLoadingProc(shown.sequence, &loading, 1024);
       std::uint16_t how = 0;
-      ASSERT_EQ(RunDecompressionFrame(shown.sequence, image.data.data(), 0, 0, &how, nullptr), noError);
+      ASSERT_EQ(RunDecompressionFrame(shown.sequence, image.data.data(), 0, 0, &how, nullptr),
+                noError);
       EXPECT_FALSE(how & frameOutFlag::usedBuffer);
       for (const auto channel : {redOf, greenOf, blueOf}) {
         double sum = 0;
         for (const std::uint32_t pixel : shownIn(world).pixels) sum += channel(pixel);
-        EXPECT_NEAR(sum / (64 * 8), channel(color), byLines ? 30 : 12) << std::hex << color << " " << byLines;
+        EXPECT_NEAR(sum / (64 * 8), channel(color), byLines ? 30 : 12)
+            << std::hex << color << " " << byLines;
       }
     }
   }
+}
+
+TEST(ComponentVideo, LoadedLinesGetTheirGammaInGreys) {
+  const DescribedImage image = noise(6, 3);
+  setGamma(image, 2 * fixedOne);
+  const World world(grey8, image.bounds());
+  const ShownImage shown(image, world.port());
+  PieceLoader loader(image.data);
+  const DataLoadingProcRecord loading = loader.record();
+  SequenceSetDataLoadingProc(shown.sequence, &loading, 1024);
+  ASSERT_EQ(shown.draw(), noError);
+  for (int i = 0; i < 18; ++i)
+    EXPECT_EQ(world.pixels().get(i % 6, i / 6), 255 - image.data[2 * i] * image.data[2 * i] / 255);
+}
+
+TEST(ComponentVideo, CompressesRowByRowThroughAFlushProcedure) {
+  const TestImage picture = noiseImage(5, 4);
+  DescribedImage whole(yuv2, 24, 0, 0), flushed(yuv2, 24, 0, 0);
+  ASSERT_EQ(compress(picture, whole), noError);
+  const World source(32, picture.bounds());
+  PixelMap** map = GetOffscreenPixelMap(source.port());
+  storeImage(picture, **map);
+  const FlushProcRecord flush{[](const std::uint8_t* data, std::int32_t count, Word refcon) {
+                                Bytes& all = *fromWord<Bytes*>(refcon);
+                                if (data) all.insert(all.end(), data, data + count);
+                                return noError;
+                              },
+                              toWord(&flushed.data)};
+  const auto compressThrough = [&](Bytes buffer) {
+    return CompressStillImageWithOptions(map, nullptr, 24, normalQuality, yuv2, CodecChoiceAny,
+                                         nullptr, 0, buffer.size(), &flush, nullptr,
+                                         flushed.description, buffer.data());
+  };
+  EXPECT_EQ(compressThrough(Bytes(11)), codecLoadingError);
+  ASSERT_EQ(compressThrough(Bytes(12)), noError);
+  EXPECT_EQ(flushed.data, whole.data);
+  EXPECT_EQ((*flushed.description)->dataSize, 48);
 }
 
 /// All 2^24 values take minutes under the sanitizers, so they are tried only when this is set.
@@ -171,7 +227,8 @@ double largestErrorOf(Decode decode) {
   double worst = 0;
   for (int u = -128; u < 128; ++u) {
     for (int v = -128; v < 128; ++v) {
-      for (int x = 0; x < lumasTried; ++x) row[2 * x] = someLuma(x, u, v), row[2 * x + 1] = x & 1 ? v : u;
+      for (int x = 0; x < lumasTried; ++x)
+        row[2 * x] = someLuma(x, u, v), row[2 * x + 1] = x & 1 ? v : u;
       decode(row, pixels);
       const double offsets[3] = {1.402 * v, -0.34414 * u - 0.71414 * v, 1.772 * u};
       for (int i = 0; i < 3 * lumasTried; ++i) {
@@ -185,12 +242,20 @@ double largestErrorOf(Decode decode) {
 
 TEST(ComponentVideo, DecodersStayNearTheColorRelation) {
   const yuv::Span all{0, lumasTried};
-  EXPECT_LT(largestErrorOf([&](const std::uint8_t* row, std::uint8_t* to) { yuv::YuvLine32(row, all, to, {}); }), 1);
+  EXPECT_LT(largestErrorOf([&](const std::uint8_t* row, std::uint8_t* to) {
+              yuv::YuvLine32(row, all, to, {});
+            }),
+            1);
   const yuv::Table gamma = yuv::gammaTable(1);
   for (const int number : {0, 1}) {
     const auto decode = [&](const std::uint8_t* row, std::uint8_t* to) {
-      yuv::YuvConvertFrame({.source = {row, lumasTried, 1}, .format = 32, .destination = to, .width = lumasTried,
-                            .drawnColumns = all, .drawnRows = {number, number + 1}, .table = gamma.data()});
+      yuv::YuvConvertFrame({.source = {row, lumasTried, 1},
+                            .format = 32,
+                            .destination = to,
+                            .width = lumasTried,
+                            .drawnColumns = all,
+                            .drawnRows = {number, number + 1},
+                            .table = gamma.data()});
     };
     EXPECT_LT(largestErrorOf(decode), 2);
   }
@@ -206,10 +271,16 @@ TEST(ComponentVideo, TheEncoderStaysNearItToo) {
     std::uint8_t row[4], back[4];
     yuv::YuvEncodeRow(source, 1, row, 2);
     const double y = 0.299 * red + 0.587 * green + 0.114 * blue;
-    worst = std::max({worst, std::abs(row[0] - y), std::abs(std::int8_t(row[1]) - (blue - y) / 1.772),
-                      std::abs(std::int8_t(row[3]) - (red - y) / 1.402)});
-    yuv::YuvConvertFrame({.source = {row, 2, 1}, .format = 32, .destination = back, .width = 1,
-                          .drawnColumns = {0, 1}, .drawnRows = {0, 1}, .table = gamma.data()});
+    worst =
+        std::max({worst, std::abs(row[0] - y), std::abs(std::int8_t(row[1]) - (blue - y) / 1.772),
+                  std::abs(std::int8_t(row[3]) - (red - y) / 1.402)});
+    yuv::YuvConvertFrame({.source = {row, 2, 1},
+                          .format = 32,
+                          .destination = back,
+                          .width = 1,
+                          .drawnColumns = {0, 1},
+                          .drawnRows = {0, 1},
+                          .table = gamma.data()});
     for (int n = 1; n < 4; ++n) worstReturn = std::max(worstReturn, std::abs(back[n] - source[n]));
   }
   EXPECT_LT(worst, 1);
@@ -220,7 +291,8 @@ TEST(ComponentVideo, RefusesWhatItCannotDraw) {
   const OwnedInstance codec(OpenFirstMatchingInstance(decompressorType, yuv2));
   const DescribedImage image = noise(6, 4);
   const World world(bgra), other(bgr24);
-  BandRequestFor cutShort(image, world.port()), into24(image, other.port()), unloaded(image, world.port());
+  BandRequestFor cutShort(image, world.port()), into24(image, other.port()),
+      unloaded(image, world.port());
   --cutShort.bufferSize;
   EXPECT_EQ(cutShort.sendTo(codec), badCodecDataError);
   EXPECT_EQ(into24.sendTo(codec), codecError);
@@ -240,7 +312,8 @@ TEST(ComponentVideo, InstancesShareALimitedNumberOfTables) {
     const DescribedImage image = noise(2, 1);
     setGamma(image, gamma * fixedOne / 8);
     BandRequestFor request(image, world.port());
-    return CodecPreflightDecompress(codecs.emplace_back(OpenFirstMatchingInstance(decompressorType, yuv2)), &request);
+    return CodecPreflightDecompress(
+        codecs.emplace_back(OpenFirstMatchingInstance(decompressorType, yuv2)), &request);
   };
   for (int gamma = 1; gamma <= 22; ++gamma) ASSERT_EQ(preflight(gamma), noError);
   EXPECT_EQ(preflight(22), noError);
@@ -256,7 +329,8 @@ TEST(ComponentVideo, FieldsOfTwoImagesAreMerged) {
     for (const std::uint8_t level : levels) bytes.insert(bytes.end(), 4, level);
     return bytes;
   };
-  DescribedImage a(yuv2, 24, 2, 4, rows({1, 2, 3, 4})), b(yuv2, 24, 2, 4, rows({5, 6, 7, 8})), out(yuv2, 24, 2, 4, Bytes(16));
+  DescribedImage a(yuv2, 24, 2, 4, rows({1, 2, 3, 4})), b(yuv2, 24, 2, 4, rows({5, 6, 7, 8})),
+      out(yuv2, 24, 2, 4, Bytes(16));
   const auto merge = [&](std::uint32_t fields, std::int32_t room) {
     return CodecMergeFields(codec, fields, a.data.data(), 16, a.description, b.data.data(), 16,
                             b.description, out.data.data(), &room, out.description);

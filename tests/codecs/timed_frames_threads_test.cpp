@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "codecs/timed_frames.h"
+#include "support/direct_bands.h"
+#include "support/jpeg_streams.h"
 #include "support/run_length_extension.h"
 
 using namespace lumenfold;
@@ -13,25 +15,30 @@ struct TimedFilm : testing::TestWithParam<FourCharacterCode> {
   static constexpr int frameCount = 31, interval = 10;
 
   TimedFilm() {
-    FilmPlayer atOnce(maker.description, 32);
+    std::optional<FilmMaker> maker;
+    const FilmSettings settings{.temporalQuality = GetParam() == "yuv2"_4cc ? 0 : normalQuality};
+    if (GetParam() != jpegType) maker.emplace(GetParam(), 24, 16, settings);
+    FilmPlayer atOnce(description, 32);
     for (int number = 0; number < frameCount; ++number) {
-      frames.push_back(maker.add(movingPicture(24, 16, number)));
+      const TestImage picture = movingPicture(24, 16, number);
+      frames.push_back(maker ? maker->add(picture) : jpegOf(picture));
       atOnce.show(frames.back());
       pictures.push_back(atOnce.world.image());
     }
   }
 
-  FilmMaker maker{
-      (registerRunLengthCodec(), GetParam()), 24, 16, {.temporalQuality = normalQuality}};
+  static void SetUpTestSuite() { registerRunLengthCodec(); }
+
+  const PlainDescription description{GetParam(), 24, 16, 24};
   std::vector<std::vector<std::uint8_t>> frames;
   std::vector<TestImage> pictures;
   TimedFrames timed;
-  FilmPlayer player{maker.description, 32};
+  FilmPlayer player{description, 32};
 };
 
-TEST_P(TimedFilm, ShowsThirtyFramesInOrderHoweverLateTheyAre) {
+TEST_P(TimedFilm, ShowsThirtyFramesInOrderAndDropsOnlyLateJpeg) {
   timed.onReport = [&](const Report& report) {
-    EXPECT_TRUE(report.result != noError || player.world.image() == pictures[report.frame]);
+    EXPECT_TRUE(report.flags != 0x13 || player.world.image() == pictures[report.frame]);
   };
   for (int number = 0; number < frameCount; ++number)
     EXPECT_EQ(timed.schedule(player, frames[number], (number + 1) * interval),
@@ -43,7 +50,11 @@ TEST_P(TimedFilm, ShowsThirtyFramesInOrderHoweverLateTheyAre) {
   platform::putClockForward(1000);
   platform::letTimePass(interval);
   std::vector<Report> rest;
-  for (int number = 1; number < 30; ++number) rest.push_back({number, noError, 0x13});
+  for (int number = 1; number < 30; ++number) {
+    // A frame that is shown gives the next one up, but for the last.
+    const bool dropped = GetParam() == jpegType && number % 2 == 0;
+    rest.push_back({number, noError, dropped ? 0x43 : 0x13});
+  }
   EXPECT_EQ(timed.takeReports(), rest);
 }
 
@@ -56,12 +67,25 @@ TEST_P(TimedFilm, ReportsEachFrameOnceWhenAFlushMeetsTheClock) {
     const std::vector<Report> reports = timed.takeReports();
     ASSERT_EQ(reports.size(), 20);
     for (int number = 0; number < 20; ++number) {
-      const bool drawn = reports[number].result == noError;
-      EXPECT_EQ(reports[number], (Report{20 * round + number, drawn ? 0 : -1, drawn ? 0x13 : 3}));
+      const bool due = reports[number].result == noError;
+      const int flags = GetParam() == jpegType && reports[number].flags == 0x43 ? 0x43 : 0x13;
+      EXPECT_EQ(reports[number], (Report{20 * round + number, due ? 0 : -1, due ? flags : 3}));
     }
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Formats, TimedFilm, testing::Values("cvid"_4cc, runLengthCodecType));
+TEST_P(TimedFilm, DrawsAFrameAtOnceWhileOthersComeDue) {
+  for (int round = 0; round < 10; ++round) {
+    for (int number = 0; number < 20; ++number)
+      ASSERT_EQ(timed.schedule(player, frames[number], 100 * round + number + 1), noError);
+    platform::putClockForward(100);
+    EXPECT_EQ(player.show(frames[0]), noError);
+    FlushImageSequence(player.sequence);
+    EXPECT_EQ(timed.takeReports().size(), 20);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Formats, TimedFilm,
+                         testing::Values(jpegType, "cvid"_4cc, "yuv2"_4cc, runLengthCodecType));
 
 }  // namespace

@@ -100,9 +100,8 @@ class BaseDecompressor final : BandDrawer {
 
   InstanceReference target_ = 0;
   bool hasBands_ = false, asynchronous_ = false;
-  Band bands_[BandQueue::slotCount];  // each belongs to whoever has its slot
-  std::recursive_mutex
-      requestMutex_;  // one band request at a time; a completion may bring the next
+  Band bands_[BandQueue::slotCount];   // each belongs to whoever has its slot
+  std::recursive_mutex requestMutex_;  // one band request at a time; a report may bring the next
   BandQueue queue_{*this};
   Lateness lateness_;
   ClosingNotice closingNotice_{target_};

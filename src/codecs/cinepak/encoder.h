@@ -2,8 +2,8 @@
 //
 //   Encoder encoder;
 //   std::vector<std::uint8_t> frame(largestFrameSize(width, height));
-//   frame.resize(encoder.encode({.source = pixels, .width = width, .height = height},
-//   &frame[0]).size);
+//   const FrameTask task{.source = pixels, .width = width, .height = height};
+//   frame.resize(encoder.encode(task, frame.data()).size);
 #pragma once
 
 #include "codecs/cinepak/frame_writer.h"

@@ -1,10 +1,10 @@
 // A Cinepak frame. Numbers are big-endian, and every size counts its own header.
 //
 //   frame     flags (1), size (3), width (2), height (2), strip count (2), strips
-//   strip     id (1), size (3), top, left, bottom, right (2 each), V4 codebook, V1 codebook,
-//   vectors codebook  id (1), size (3), then entries from the first on, or, in an update, eight
-//   times a
-//             mask of 32 bits and the entries whose bits are set
+//   strip     id (1), size (3), top, left, bottom, right (2 each), V4 codebook,
+//             V1 codebook, vectors
+//   codebook  id (1), size (3), then entries from the first on, or, in an update, eight times
+//             a mask of 32 bits and the entries whose bits are set
 //   entry     Y0 Y1 Y2 Y3 U V, or four indices: a square of 2 x 2 pixels
 //   vectors   id (1), size (3), then for each block of 4 x 4 pixels its flag bits and one index
 //             (V1: one entry, enlarged) or four (V4: an entry for each quarter). Flag bits come in

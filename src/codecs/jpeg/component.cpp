@@ -3,7 +3,7 @@
 #include <lumenfold/image_descriptions.h>
 #include <lumenfold/regions.h>
 
-#include <atomic>
+#include <mutex>
 
 #include "codecs/format_codec.h"
 #include "codecs/jpeg/decoder.h"
@@ -49,10 +49,12 @@ struct Codec : FormatCodec {
 
   Subtype subtype = subtypes[0];
   StandardTables standard;
-  std::unique_ptr<Decoder> decoder;  // the band's that runs
-  std::optional<Fields> fields;      // read at the first preflight
+  Fields fields;  // read at the first preflight
   Window clip = everywhere;
   bool examinedSinceLastFrame = false;
+
+  std::recursive_mutex decoding;  // guards the decoder: bands with a time come on another thread
+  std::unique_ptr<Decoder> decoder;
 };
 
 std::int32_t Codec::open(InstanceReference reference) {
@@ -120,11 +122,11 @@ bool isGrey8(const PixelMap& map) {
 
 void examineClip(Codec& codec, CodecDecompressParams& request) {
   codec.clip = everywhere;
-  if (codec.isMotion() || !request.maskBits || !request.clipRegion ||
-      toWord(request.clipRegion) == -1 || request.sourceRect.top != 0 ||
+  const auto clip = reinterpret_cast<ScanRegion**>(request.maskBits);
+  if (codec.isMotion() || !clip || toWord(clip) == -1 || request.sourceRect.top != 0 ||
       request.sourceRect.left != 0 || request.matrixClass >= scaleKind)
     return;
-  const ScanRegion& region = **request.clipRegion;
+  const ScanRegion& region = **clip;
   const int top = request.destinationRect.top, left = request.destinationRect.left;
   codec.clip = {region.box.top - top, region.box.left - left, region.box.bottom - top,
                 region.box.right - left};
@@ -181,7 +183,7 @@ std::int32_t examineRequest(Codec& codec, CodecDecompressParams* request) {
       image.colorTableId != pixelFormat::grey8)
     can.capabilityFlags |= codecCan::mapColors;
   codec.wantFormats(*request, [&](FourCharacterCode*& list) { listFormats(*request, list); });
-  if (codec.fields->two && oneFieldWillDo(*request)) {
+  if (codec.fields.two && oneFieldWillDo(*request)) {
     request->bufferWidth = image.width;
     request->bufferHeight = (image.height + 1) / 2;
     can.capabilityFlags |= codecCan::chooseBufferSize | codecCan::scale;
@@ -271,11 +273,11 @@ ErrorCode drawFields(const Codec& codec, const BandState& state,
   Decoder& decoder = *codec.decoder;
   if (const ErrorCode error = state.isFirst ? readFieldHeaders(decoder) : noError) return error;
   Target target = state.target;
-  if (!codec.fields->two || !state.hasRoomForBothFields || state.height < 2 || target.doubled) {
-    target.stopLine = codec.fields->two ? (state.height + 1) / 2 : state.height;
+  if (!codec.fields.two || !state.hasRoomForBothFields || state.height < 2 || target.doubled) {
+    target.stopLine = codec.fields.two ? (state.height + 1) / 2 : state.height;
     return drawLines(decoder, target, progress);
   }
-  const int firstRow = codec.fields->firstIsLower;
+  const int firstRow = codec.fields.firstIsLower;
   if (const ErrorCode error = drawLines(decoder, fieldOf(target, state.height, firstRow), progress))
     return error;
   decoder.goToNextField();
@@ -292,6 +294,7 @@ std::int32_t decodeBand(Codec& codec, BandDecodeRecord* band) {
   BandState& state = bandStateOf<BandState>(band);
   state.target.address = band->destinationAddress;
   state.target.rowBytes = band->rowBytes;
+  const std::lock_guard lock(codec.decoding);
   Decoder& decoder = *codec.decoder;
   if (state.resetsQuantisers) decoder.useStandardQuantisers();
   if (state.isFirst)
@@ -361,8 +364,8 @@ std::int32_t compressedSize(Codec& codec, ImageDescription** description, const 
 extern "C" [[gnu::visibility("default")]] Word JPEG_DComponentDispatch(
     const ComponentParamBlock* request, Word storage) {
   using Table = ComponentSelectorTable<
-      Codec, componentVersion, KeepsBaseTarget, Answers<CodecGetInfo, getInfo>,
-      Answers<CodecGetCompressedImageSize, compressedSize>,
+      Codec, componentVersion, KeepsBaseTarget, Accepts<UnregisterRequest>,
+      Answers<CodecGetInfo, getInfo>, Answers<CodecGetCompressedImageSize, compressedSize>,
       Answers<CodecAcceptsDescription, acceptsDescription>,
       Answers<ExamineBandRequest, examineRequest>,
       Answers<ReportBandNeeds, needBandState<BandState>>, Answers<StartBand, startBand>,

@@ -63,9 +63,9 @@ void examineRequest(const CodecDecompressParams& request, FourCharacterCode*& fo
   CodecCapabilities& can = *request.capabilities;
 
   int wanted = drawsDirectly(depth, destinationDepth) ? destinationDepth : ownDepth;
-  if (isAlphaMode(mode) && depth == 32 && sameSize) {
+  if (blendsByAlpha(mode) && depth == 32 && sameSize) {
     can.capabilityFlags |= codecCan::transferModes;
-    wanted = destinationDepth == 16 && mode == straightAlpha ? 16 : 32;
+    wanted = destinationDepth == 16 && mode == straightAlphaMode ? 16 : 32;
   }
   const bool managerDithers = request.accuracy > normalQuality &&
                               (request.transferMode & ditherCopy) && depth >= 16 &&

@@ -145,10 +145,10 @@ LineDrawer chooseForGroups(const DrawingStyle& style, ColorTranslation translati
   return sameDepth ? translating(LayoutIndexed{}) : withLayout16Or32(style.format, translating);
 }
 
-template <AlphaMode Mode>
+template <int Mode>
 LineDrawer chooseForAlpha(FourCharacterCode format) {
   const auto blending = []<typename L>(L) -> LineDrawer { return drawLine<AlphaPainter<L, Mode>>; };
-  if constexpr (Mode == straightAlpha) {
+  if constexpr (Mode == straightAlphaMode) {
     return withLayout16Or32(format, blending);
   } else {
     return withLayout32(format, blending);
@@ -181,12 +181,10 @@ LineEnd coverLine(CodedBytes& bytes, const RowShape& shape, Cover cover) {
 }  // namespace
 
 LineDrawer chooseLineDrawer(const DrawingStyle& style, ColorTranslation translation) {
-  if (isAlphaMode(style.mode) && style.depth != 32) return nullptr;
-  if (style.mode == straightAlpha) return chooseForAlpha<straightAlpha>(style.format);
-  if (style.mode == premultipliedWithWhite)
-    return chooseForAlpha<premultipliedWithWhite>(style.format);
-  if (style.mode == premultipliedWithBlack)
-    return chooseForAlpha<premultipliedWithBlack>(style.format);
+  if (blendsByAlpha(style.mode) && style.depth != 32) return nullptr;
+  if (style.mode == straightAlphaMode) return chooseForAlpha<straightAlphaMode>(style.format);
+  if (style.mode == whiteAlphaMode) return chooseForAlpha<whiteAlphaMode>(style.format);
+  if (style.mode == blackAlphaMode) return chooseForAlpha<blackAlphaMode>(style.format);
   if (style.depth == 32) return chooseForPixels<Units32>(style, translation);
   if (style.depth == 24) return chooseForPixels<Units24>(style, translation);
   if (style.depth == 16) return chooseForPixels<Units16>(style, translation);

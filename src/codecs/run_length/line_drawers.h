@@ -1,20 +1,17 @@
 // Turns coded lines into pixels: one routine for each depth, destination and way of drawing.
 #pragma once
 
+#include <lumenfold/image_types.h>
+
 #include "codecs/pixel_layouts.h"
 #include "codecs/run_length/line_walk.h"
 #include "codecs/run_length/mask_spans.h"
 
 namespace lumenfold::run_length {
 
-/// The transfer modes that blend by the stream's alpha.
-enum AlphaMode : std::int16_t {
-  straightAlpha = 0x100,
-  premultipliedWithWhite = 0x101,
-  premultipliedWithBlack = 0x102,
-};
-constexpr bool isAlphaMode(int mode) {
-  return mode >= straightAlpha && mode <= premultipliedWithBlack;
+/// Of the alpha modes, the weighted one is left to the manager.
+constexpr bool blendsByAlpha(int mode) {
+  return mode >= straightAlphaMode && mode <= blackAlphaMode;
 }
 
 struct DrawingStyle {
@@ -25,7 +22,7 @@ struct DrawingStyle {
   bool doubled = false, masked = false;  // as far as the three below allow
   bool translated = false;               // 8 bits into 8 bits with other colours
 
-  constexpr bool isDoubled() const { return doubled && depth >= 16 && !isAlphaMode(mode); }
+  constexpr bool isDoubled() const { return doubled && depth >= 16 && !blendsByAlpha(mode); }
   constexpr bool isMasked() const { return masked && depth == 16 && !doubled; }
 };
 

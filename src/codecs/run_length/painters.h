@@ -103,7 +103,7 @@ struct InversePainter {
 };
 
 /// The destination's alpha becomes 0 wherever the stream's is not.
-template <typename Layout, AlphaMode Mode>
+template <typename Layout, int Mode>
 struct AlphaPainter {
   static constexpr int unitBytes = 4;
   using Pixel = typename Layout::Pixel;
@@ -124,8 +124,8 @@ struct AlphaPainter {
   static Pixel blended(Argb color, const std::uint8_t* under) {
     const int rest = 255 - color.alpha;
     const auto added = [=](int source) {
-      if constexpr (Mode == straightAlpha) return source * color.alpha;
-      return std::max(Mode == premultipliedWithWhite ? source - rest : source, 0) * 255;
+      if constexpr (Mode == straightAlphaMode) return source * color.alpha;
+      return std::max(Mode == whiteAlphaMode ? source - rest : source, 0) * 255;
     };
     if constexpr (sizeof(Pixel) == 2) {
       const unsigned old = Layout::to555(loadPixel<Pixel>(under));

@@ -4,6 +4,7 @@
 
 #include "codecs/jpeg/encoder.h"
 #include "codecs/jpeg/plain_jpeg.h"
+#include "support/coded_films.h"
 #include "support/plain_pixels.h"
 
 using namespace lumenfold;
@@ -45,14 +46,18 @@ struct PieceLoader {
   }
 };
 
-TestImage draw(const Bytes& stream, int width, int height, const Drawing& how = {}) {
-  ImageDescription** const description = describeJpeg(width, height, stream.size(), how.type);
-  for (const auto& [type, bytes] : how.extensions) {
+void extend(ImageDescription** description, const Extensions& extensions) {
+  for (const auto& [type, bytes] : extensions) {
     const Handle data = AllocateHandle(static_cast<std::int32_t>(bytes.size()));
     std::copy(bytes.begin(), bytes.end(), static_cast<std::uint8_t*>(*data));
     AddDescriptionExtension(description, data, type);
     DestroyHandle(data);
   }
+}
+
+TestImage draw(const Bytes& stream, int width, int height, const Drawing& how = {}) {
+  ImageDescription** const description = describeJpeg(width, height, stream.size(), how.type);
+  extend(description, how.extensions);
   const Rectangle bounds = TestImage(width, height).bounds();
   const plain::World world(how.format, bounds);
   PaintRectangle(&bounds);
@@ -126,6 +131,49 @@ TEST(Jpeg, IsNearToLibjpeg) {
       EXPECT_LE(largestDifference(ours, theirs), sampling == grey ? 2 : 3) << quality;
       EXPECT_GE(psnr(ours, theirs), sampling == grey ? 53 : 49) << quality;
     }
+}
+
+/// Small quantisers are rounded coarsely, and colours are not limited before they are converted.
+TEST(Jpeg, StraysFromLibjpegAtHighQualitiesAndInNoise) {
+  const struct {
+    int quality;
+    bool isNoise;
+    Samplings sampling;
+    int mostDifference, leastPsnr;
+  } cases[] = {{90, false, grey, 4, 51},    {90, false, quarter, 3, 51}, {100, false, grey, 10, 40},
+               {100, false, full, 7, 41},   {10, true, full, 77, 36},    {75, true, full, 28, 45},
+               {90, true, quarter, 11, 48}, {100, true, full, 14, 38}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(&each - cases);
+    const Bytes stream = jpegOf(each.isNoise ? noiseImage(96, 64) : photograph(96, 64),
+                                {each.quality, each.sampling});
+    const TestImage ours = draw(stream, 96, 64), theirs = JpegReader(stream).image();
+    EXPECT_LE(largestDifference(ours, theirs), each.mostDifference);
+    EXPECT_GE(psnr(ours, theirs), each.leastPsnr);
+  }
+}
+
+TEST(Jpeg, DrawsStraightIntoARectangularClipThatChanges) {
+  const Bytes stream = jpegOf(noiseImage(70, 50));
+  ImageDescription** const description = describeJpeg(70, 50, stream.size());
+  ScanRegion** const clip = NewEmptyRegion();
+  for (const FourCharacterCode format : {pixelFormat::bgra, pixelFormat::little555}) {
+    const TestImage whole = draw(stream, 70, 50, {.format = format});
+    FilmPlayer player(description, format);
+    for (const Rectangle box : {Rectangle{19, 5, 37, 43}, {1, 33, 50, 69}, {0, 0, 50, 70}}) {
+      std::ranges::fill(player.world.bytes(), 0);
+      SetRegionToRect(clip, &box);
+      SequenceSetClip(player.sequence, clip);
+      ASSERT_EQ(player.show(stream), noError);
+      EXPECT_FALSE(player.outFlags & frameOutFlag::usedBuffer);
+      EXPECT_TRUE(
+          player.world.image() == paintedImage(70, 50, [&](int x, int y) {
+            return PointInRectangle({std::int16_t(y), std::int16_t(x)}, &box) ? whole.at(x, y) : 0;
+          }));
+    }
+  }
+  DisposeRegionHandle(clip);
+  DestroyHandle(asHandle(description));
 }
 
 TEST(Jpeg, ClippedOrLoadedInPiecesItHasTheSamePixels) {
@@ -207,6 +255,27 @@ Bytes takeOut(Bytes& stream, int marker) {
   return joined;
 }
 
+TEST(Jpeg, ReadsQuantisersOfSixteenBits) {
+  Bytes stream = jpegOf(noiseImage(24, 24),
+                        {.adjust = [](auto& writer) { jpeg_set_quality(&writer, 15, FALSE); }});
+  ASSERT_EQ(stream[find(stream, 0xDB) + 2], 0x10);
+  stream[find(stream, 0xC1) - 1] = 0xC0;
+  EXPECT_TRUE(draw(stream, 24, 24) == plain_jpeg::decode(stream, true));
+}
+
+TEST(Jpeg, TablesOutlastAFrameEvenABadOne) {
+  const Bytes first = jpegOf(noiseImage(24, 24, 1)), second = jpegOf(noiseImage(24, 24, 2));
+  Bytes bare = second;
+  takeOut(bare, 0xC4), takeOut(bare, 0xDB);
+  ImageDescription** const description = describeJpeg(24, 24, 0);
+  FilmPlayer player(description, 32);
+  EXPECT_EQ(player.show(std::span(first).first(first.size() - 40)), badCodecDataError);
+  EXPECT_EQ(player.show(first), noError);
+  EXPECT_EQ(player.show(bare), noError);
+  EXPECT_TRUE(player.world.image() == plain_jpeg::decode(second, true));
+  DestroyHandle(asHandle(description));
+}
+
 TEST(Jpeg, RefusesWhatItCannotDecode) {
   const TestImage image = noiseImage(32, 32);
   const auto changed = [&](int marker, int offset, std::uint8_t value, bool progressive = false) {
@@ -221,6 +290,8 @@ TEST(Jpeg, RefusesWhatItCannotDecode) {
       {"4:1:1", jpegOf(image, {.sampling = {0x41, 0x11, 0x11}})},
       {"arithmetic", jpegOf(image, {.adjust = [](auto& writer) { writer.arith_code = TRUE; }})},
       {"extended", changed(0xC0, -1, 0xC1)},
+      {"lossless", changed(0xC0, -1, 0xC3)},
+      {"four components", changed(0xC0, 7, 4)},
       {"12 bits", changed(0xC0, 2, 12)},
       {"two components", changed(0xC0, 7, 2)},
       {"no frame header", changed(0xC0, -1, 0xFE)},
@@ -306,6 +377,30 @@ TEST(MotionJpeg, FieldsInterleaveInBothOrders) {
     DestroyHandle(asHandle(description));
   }
   draw(first, 40, 20, {.type = "mjpa"_4cc, .expected = badCodecDataError});
+}
+
+TEST(MotionJpeg, AtHalfSizeOneFieldWillDo) {
+  Extensions none;
+  Bytes both = wrapped("mjpa"_4cc, jpegOf(TestImage(40, 20, 0x2080E0)), false, none);
+  append(both, wrapped("mjpa"_4cc, jpegOf(TestImage(40, 20, 0xFF0000)), true, none));
+  ImageDescription** const description = describeJpeg(40, 40, both.size(), "mjpa"_4cc);
+  extend(description, {{"fiel"_4cc, {2, 1}}});
+  for (const int size : {20, 10, 13}) {
+    FilmPlayer player(description, 32, size * fixedOne / 40 + (size == 13));
+    ASSERT_EQ(player.show(both), noError) << size;
+    EXPECT_LE(largestDifference(player.world.image(), TestImage(size, size, 0x2080E0)), 4) << size;
+  }
+  DestroyHandle(asHandle(description));
+}
+
+TEST(JpegEncoder, IsNoCompressor) {
+  const ImageWorld source(32, 8, 8);
+  ImageDescription** const description = describeJpeg(8, 8, 0);
+  std::uint8_t room[1024];
+  EXPECT_EQ(CompressStillImage(source.handle(), &source.bounds, normalQuality, jpegType,
+                               description, room),
+            noCodecError);
+  DestroyHandle(asHandle(description));
 }
 
 TEST(JpegEncoder, WritesWhatBothDecodersRead) {
