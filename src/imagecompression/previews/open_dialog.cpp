@@ -35,8 +35,9 @@ class PreviewDialog {
   ~PreviewDialog() { running = outer_; }
 
   /// `show` runs the toolbox's dialog with the two procedures below.
-  ErrorCode run(const auto& show) {
+  ErrorCode run(std::int16_t dialogId, const auto& show) {
     if (resources_.error()) return resources_.error();
+    separator_ = PreviewPane::findSeparator(dialogId);
     do {
       selection_ = {};
       conversion_ = {};
@@ -68,8 +69,8 @@ class PreviewDialog {
   std::int16_t handle(std::int16_t item, ToolboxDialog* dialog) {
     if (item == fileDialogItem::first && dialog) {
       openTitle_ = systemItemText(dialog, platform::fileDialogOk);
-      if (const std::int16_t separator = PreviewPane::findSeparator(dialog))
-        pane_.emplace(dialog, separator, drawPreview);
+      if (separator_ && DialogCountItems(dialog) > 0)
+        pane_.emplace(dialog, *separator_, drawPreview);
     }
     if (clientsHook_) item = clientsHook_(item, dialog, wanted_.data);
     if (item == fileDialogItem::last) {
@@ -112,6 +113,7 @@ class PreviewDialog {
   const FileDialogFilter clientsFilter_;
   Reply* const reply_;
 
+  std::optional<PreviewPane::Separator> separator_;
   std::optional<PreviewPane> pane_;
   std::string openTitle_;
   Rectangle bounds_{};  // where the dialog was when it closed
@@ -132,9 +134,10 @@ ErrorCode chooseClassicEx(PointVH where, ConstCountedText prompt, FileFilter fil
   if (!reply) return parameterError;
   PreviewDialog dialog({listOf(typeCount, types), filter, false, nullptr}, hook, eventFilter,
                        reply);
-  return dialog.run([&] {
+  if (!dialogId) dialogId = classicDialogId;
+  return dialog.run(dialogId, [&] {
     OpenFileDialogCustom(where, prompt, nullptr, allFileTypes, nullptr, dialog.hook, reply,
-                         dialogId ? dialogId : classicDialogId, dialog.filterEvent);
+                         dialogId, dialog.filterEvent);
   });
 }
 
@@ -149,11 +152,11 @@ ErrorCode chooseClassic(PointVH where, ConstCountedText prompt, FileFilter filte
 ErrorCode runStandard(const WantedFiles& wanted, FileDialogReply* reply, std::int16_t dialogId,
                       FileDialogHook hook, FileDialogFilter eventFilter) {
   PreviewDialog dialog(wanted, hook, eventFilter, reply);
-  return dialog.run([&] {
+  if (!dialogId) dialogId = standardDialogId;
+  return dialog.run(dialogId, [&] {
     OpenFileDialogCustomFull(nullptr, allFileTypes,
-                             wanted.types.empty() ? nullptr : wanted.types.data(), reply,
-                             dialogId ? dialogId : standardDialogId, centred, dialog.hook,
-                             dialog.filterEvent, nullptr, nullptr, nullptr);
+                             wanted.types.empty() ? nullptr : wanted.types.data(), reply, dialogId,
+                             centred, dialog.hook, dialog.filterEvent, nullptr, nullptr, nullptr);
   });
 }
 

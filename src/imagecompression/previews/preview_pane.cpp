@@ -41,23 +41,24 @@ Rectangle globalBoundsOf(ToolboxDialog* dialog) {
   return toRectangle(frame);
 }
 
-std::int16_t PreviewPane::findSeparator(ToolboxDialog* dialog) {
+std::optional<PreviewPane::Separator> PreviewPane::findSeparator(std::int16_t dialogId) {
   constexpr std::size_t earliest = 13;
-  const std::span<const DialogItem> items = itemsOf(dialog);
+  const auto window = readDialogTemplate(LoadResourceById("DLOG"_4cc, dialogId));
+  if (!window) return {};
+  const ItemTemplates items =
+      readItemTemplates(LoadResourceById("DITL"_4cc, window->itemsId)).value_or(ItemTemplates());
   for (std::size_t number = earliest; number <= items.size(); ++number) {
-    const DialogItem& item = items[number - 1];
-    if (item.kind == itemKind::user && widthOf((*item.control)->rectangle) == 1 &&
+    const ItemTemplate& item = items[number - 1];
+    if (item.kind == itemKind::user && widthOf(item.bounds) == 1 &&
         items[number - 2].kind == itemKind::staticText && items[number - 3].kind == itemKind::user)
-      return static_cast<std::int16_t>(number);
+      return Separator{static_cast<std::int16_t>(number), item.bounds.right};
   }
-  return 0;
+  return {};
 }
 
-PreviewPane::PreviewPane(ToolboxDialog* dialog, std::int16_t separator, UserItemProc draw)
-    : dialog_(dialog),
-      separator_(separator),
-      width_((*controlOfItem(dialog, separator))->rectangle.right) {
-  DialogSetItemInfo(dialog, static_cast<std::int16_t>(separator + areaItem), itemKind::user, draw,
+PreviewPane::PreviewPane(ToolboxDialog* dialog, Separator separator, UserItemProc draw)
+    : dialog_(dialog), separator_(separator.item), width_(separator.right) {
+  DialogSetItemInfo(dialog, static_cast<std::int16_t>(separator_ + areaItem), itemKind::user, draw,
                     nullptr);
   const std::vector<std::uint8_t> stored = loadPreferenceItem(showPreviewItem);
   ControlSetValue(controlOf(checkBoxItem), shown_);

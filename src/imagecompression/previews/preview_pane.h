@@ -12,10 +12,14 @@ namespace lumenfold {
 /// Lives while its dialog does, which is the current port in every call.
 class PreviewPane {
  public:
-  /// The item between pane and files; 0 for a dialog without a pane.
-  static std::int16_t findSeparator(ToolboxDialog* dialog);
+  /// The item between pane and files.
+  struct Separator {
+    std::int16_t item, right;
+  };
+  /// None for a dialog without a pane.
+  static std::optional<Separator> findSeparator(std::int16_t dialogId);
 
-  PreviewPane(ToolboxDialog* dialog, std::int16_t separator, UserItemProc draw);
+  PreviewPane(ToolboxDialog* dialog, Separator separator, UserItemProc draw);
 
   /// An empty path is no file.
   void select(const FileSpec& file);

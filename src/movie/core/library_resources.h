@@ -5,6 +5,7 @@
 
 #include <string>
 
+#include "movie/core/error_reports.h"
 #include "storage/resource_files.h"
 
 namespace lumenfold {
@@ -12,7 +13,8 @@ namespace lumenfold {
 /// While it lives, the library's own resources come before those of its client.
 class LibraryResourcesScope {
  public:
-  LibraryResourcesScope() : error_(OpenLibraryResourceFile(&file_)) {
+  LibraryResourcesScope()
+      : error_(withoutReports([this] { return OpenLibraryResourceFile(&file_); })) {
     if (!error_) SelectResourceFile(file_);
   }
   ~LibraryResourcesScope() {

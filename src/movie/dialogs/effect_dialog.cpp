@@ -208,7 +208,7 @@ struct EffectDialog {
     const int width = std::max<int>((*menu)->width, narrowest) + margin;
     const Rectangle bounds =
         offset({0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)},
-               area_.left + margin, area_.top - height - 2);
+               area_.left + margin, std::max(area_.top - height - 2, 2));
     const ControlHandle pages =
         ControlCreate(dialog_, &bounds, nullptr, true, 0, (*menu)->id, 0, definition, 0);
     if (pages) DialogSetItemInfo(dialog_, pagesItem, itemKind::control, pages, nullptr);
@@ -320,8 +320,7 @@ struct EffectDialog {
     if (event.what == updateEvent) {
       updateDialog(dialog_);
     } else {
-      active_ = event.modifiers & eventModifier::activating;
-      ListActivate(active_, list_);
+      ListActivate(event.modifiers & eventModifier::activating, list_);
     }
     drawFocus();
     return true;
@@ -346,8 +345,9 @@ struct EffectDialog {
     SetPortClipRegion(clip);
     const int focused = focusedEditItem(dialog_) + 1;
     const bool listHasFocus = focused == 0 || focused == listFocusItem;
-    drawFocusFrame(boundsOf(listItem), active_ && listHasFocus);
-    drawFocusFrame(area_, active_ && !listHasFocus);
+    const bool active = GetFrontWindow() == dialog_;
+    drawFocusFrame(boundsOf(listItem), active && listHasFocus);
+    drawFocusFrame(area_, active && !listHasFocus);
     SetPortClipRegion(before);
   }
 
@@ -367,7 +367,7 @@ struct EffectDialog {
   ToolboxDialog* dialog_ = nullptr;
   ListHandle list_ = nullptr;
   Rectangle area_{};  // of the effect's items
-  bool shown_ = false, active_ = true, hasPages_ = false, confirmed_ = false;
+  bool shown_ = false, hasPages_ = false, confirmed_ = false;
   std::int16_t pendingItem_ = 0;
   ToolboxEvent pendingEvent_{};
 

@@ -85,6 +85,8 @@ class RecordingDialog {
     constexpr std::int16_t smallFontSetting = 86;
     SetWindowReference(dialog_, toWord(this));
     SetCurrentPort(dialog_);
+    DialogSetDefaultItem(dialog_, keepItem);
+    DialogSetCancelItem(dialog_, cancelItem);
     const std::int32_t fontAndSize = GetScriptSetting(0, smallFontSetting);
     SetPortTextFont(static_cast<std::int16_t>(fontAndSize >> 16));
     SetPortTextSize(static_cast<std::int16_t>(fontAndSize));
@@ -132,12 +134,11 @@ class RecordingDialog {
     show(playItem, state == State::idle && recorder_.hasSound(), state == State::playing);
   }
 
-  std::int16_t itemOfKey(const ToolboxEvent& event) const {
+  /// Return and escape are the dialog manager's.
+  bool isRecordKey(const ToolboxEvent& event) const {
     constexpr std::uint8_t recordKey = 0x70;
-    const auto key = static_cast<std::uint8_t>(event.message);
-    if (EventIsCancel(&event)) return cancelItem;
-    if (isConfirmingKey(key) && recorder_.hasSound()) return keepItem;
-    return key == recordKey && recorder_.state() != State::playing ? recordItem : 0;
+    return event.what == keyDownEvent && static_cast<std::uint8_t>(event.message) == recordKey &&
+           recorder_.state() != State::playing;
   }
 
   void flash(std::int16_t item) const {
@@ -151,8 +152,7 @@ class RecordingDialog {
     RecordingDialog& self = of(dialog);
     if (self.filter_ && self.filter_(dialog, event, item)) return true;
     const WindowPortScope port(dialog);
-    if (event->what == keyDownEvent && !self.itemOfLastKey_)
-      self.itemOfLastKey_ = self.itemOfKey(*event);
+    if (self.isRecordKey(*event)) self.itemOfLastKey_ = recordItem;
     if (self.recorder_.noticeEnd()) self.showButtons();
     self.showProgress();
 

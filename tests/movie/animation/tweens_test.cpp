@@ -122,7 +122,8 @@ TEST_F(Tweens, ShapesAreFittedIntoTheRectangle) {
   EXPECT_EQ(start(2), -2101);
   // A picture that paints its left half.
   add(rootAtom, "PICT"_4cc,
-      stored<S>({0, 0, 0, 10, 10, 0x1101}) + '\x31' + stored<S>({0, 0, 10, 5}) + '\xFF');
+      stored<S>({0, 0, 0, 10, 10, 0x1101}) + '\x01' + stored<S>({10, 0, 0, 10, 10}) + '\x31' +
+          stored<S>({0, 0, 10, 5}) + '\xFF');
   ASSERT_EQ(start(2), 0);
   EXPECT_EQ(valueAt(1), native<S>({10, 10, 10, 30, 20}));
 

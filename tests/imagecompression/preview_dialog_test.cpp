@@ -1,0 +1,142 @@
+#include <gtest/gtest.h>
+#include <lumenfold/image_files.h>
+#include <lumenfold/movie_exchange.h>
+#include <lumenfold/preview_dialogs.h>
+#include <lumenfold/shapes.h>
+
+#include "support/dialog_user.h"
+#include "support/file_dialog_user.h"
+#include "support/stand_ins.h"
+#include "support/temporary_folder.h"
+#include "support/test_movies.h"
+
+namespace lumenfold {
+namespace {
+
+using namespace platform;
+
+constexpr int areaItem = 11, createItem = 14, showItem = 15;
+
+struct Helper {
+  static inline ErrorCode importResult;
+
+  std::int32_t import(const FileSpec*, Movie movie, Track, Track*, TimeValue, TimeValue*,
+                      std::uint32_t, std::uint32_t*) {
+    if (!importResult) addVideoTrack(movie);
+    return importResult;
+  }
+  std::int32_t make(FourCharacterCode* type, Handle* data, const FileSpec*,
+                    const ProgressProcRecord*) {
+    *type = "blot"_4cc;
+    *data = newHandle("ink");
+    return 0;
+  }
+  std::int32_t show(FourCharacterCode, Handle, const Rectangle* area) {
+    return PaintOvalShape(area), 0;
+  }
+};
+using Importer = StandIn<Helper, Answers<MovieImportFromFile, &Helper::import>>;
+
+class PreviewDialog : public testing::Test {
+ protected:
+  PreviewDialog() {
+    Helper::importResult = 0;
+    folder.write("a.mov", "movie");
+    folder.write("b.xyz", "other");
+  }
+
+  void choose() {
+    user.during(
+        [this] { return ChooseFileWithPreviewStandard(nullptr, 1, &movieFileType, &reply); });
+  }
+  static std::function<void()> expectButton(std::string title) {
+    return [title] {
+      char text[32] = {};
+      GetWindowTextA(fileDialogChild(fileDialogOk), text, sizeof text);
+      EXPECT_EQ(text, title);
+    };
+  }
+  static bool showsPreview() {
+    const POINT middle = itemMiddle(frontDialog(), areaItem);
+    return desktop::picture().at(middle.x, middle.y) == 0;
+  }
+
+  const TemporaryFolder folder;
+  DesktopUser user;
+  FileDialogReply reply;
+};
+
+TEST_F(PreviewDialog, MakesAndShowsAPreviewAndRemembersWhetherTo) {
+  const StandIn<Helper, Answers<PreviewMakePreview, &Helper::make>> maker(previewMakerType,
+                                                                          movieFileType);
+  const StandIn<Helper, Answers<PreviewShowData, &Helper::show>> viewer(previewViewerType,
+                                                                        "blot"_4cc);
+  SetDefaultComponentEntry(maker,
+                           defaultForAnyManufacturer);  // the library lists one that has no code
+  const auto canCreate = [] { return (*itemControl(frontDialog(), createItem))->hilite == 0; };
+  int fullWidth = 0;
+  user.then([&] {
+    EXPECT_FALSE(canCreate());
+    fullWidth = frontDialog()->portRect.right;
+  });
+  user.type(folder.path("a.mov")).waitUntil(canCreate);
+  user.clickAt(dialogItem(createItem)).wait(1000).then([] { EXPECT_TRUE(showsPreview()); });
+  user.then([&] { EXPECT_FALSE(canCreate()); }).clickAt(dialogItem(showItem));
+  user.clickAt(fileDialogPoint(fileDialogOk));
+  choose();
+  EXPECT_TRUE(reply.good);
+  EXPECT_EQ(reply.file.path(), folder.path("a.mov"));
+
+  user.then([&] { EXPECT_EQ(frontDialog()->portRect.right, fullWidth - 111); });
+  user.clickAt([] {
+    POINT place = itemMiddle(frontDialog(), showItem);
+    return POINT{place.x - 111, place.y};
+  });
+  user.then([&] { EXPECT_EQ(frontDialog()->portRect.right, fullWidth); }).key(VK_ESCAPE);
+  choose();
+  EXPECT_FALSE(reply.good);
+}
+
+TEST_F(PreviewDialog, ConvertsIntoAnotherFileThanTheSource) {
+  const Importer importer(movieImporterType, "XYZ "_4cc, importsFiles | importerByExtension);
+  const std::string source = folder.path("b.xyz");
+  user.type(source).then(expectButton("Convert...")).key(VK_RETURN);
+  user.key(VK_ESCAPE).then(expectButton("Open")).type(source).key(VK_RETURN);
+  user.type(source).key(VK_RETURN).key(VK_RETURN).then(
+      [] { EXPECT_EQ(itemText(frontDialog(), 2), "You must give the imported file a new name."); });
+  user.key(VK_RETURN).key(VK_RETURN);
+  choose();
+  ASSERT_TRUE(reply.good);
+  EXPECT_EQ(reply.file.path(), source + " Movie");
+  EXPECT_EQ(reply.type, movieFileType);
+  EXPECT_EQ(folder.read("b.xyz"), "other");
+  const MovieClientScope client;
+  EXPECT_EQ(MovieGetTrackCount(openMovie(reply.file)), 1);
+}
+
+TEST_F(PreviewDialog, AFailedConversionIsShownAndLeavesNoFile) {
+  const Importer importer(movieImporterType, "XYZ "_4cc, importsFiles | importerByExtension);
+  Helper::importResult = diskFullError;
+  user.type(folder.path("b.xyz")).key(VK_RETURN).key(VK_RETURN);
+  user.then([] { EXPECT_EQ(itemText(frontDialog(), 3), "Disk Full Error."); }).key(VK_RETURN);
+  choose();
+  EXPECT_FALSE(reply.good);
+  EXPECT_FALSE(folder.has("b.xyz Movie"));
+}
+
+TEST_F(PreviewDialog, TheClassicFormTakesAFileThatOpensInPlaceAsAMovie) {
+  const Importer importer(movieImporterType, "XYZ "_4cc,
+                          importsFiles | importerByExtension | importsInPlace);
+  LegacyFileDialogReply classic;
+  user.type(folder.path("b.xyz")).then(expectButton("Convert"));
+  user.key(VK_RETURN).during([&] {
+    return ChooseFileWithPreview({}, CountedString(), nullptr, 1, &movieFileType, nullptr,
+                                 &classic);
+  });
+  EXPECT_TRUE(classic.good);
+  EXPECT_EQ(textOf(classic.name), folder.path("b.xyz"));
+  EXPECT_EQ(classic.type, movieFileType);
+}
+
+}  // namespace
+}  // namespace lumenfold

@@ -1,0 +1,188 @@
+#include <gtest/gtest.h>
+#include <lumenfold/dialog_utilities.h>
+#include <lumenfold/effects.h>
+#include <lumenfold/image_codecs.h>
+#include <lumenfold/menus.h>
+
+#include "frame/owned_handle.h"
+#include "movie/containers/atom_data.h"
+#include "support/compiled_resources.h"
+#include "support/dialog_user.h"
+#include "support/stand_ins.h"
+
+namespace lumenfold {
+namespace {
+
+constexpr FourCharacterCode itemsType = "DITL"_4cc, softAtom = "soft"_4cc;
+std::string complaint;
+Word lastSavedValue;
+
+/// Has a check box, whose value becomes the atom 'soft', and two pages.
+template <int Sources>
+struct TestEffect {
+  ToolboxDialog* dialog = nullptr;
+  AtomContainer description = nullptr;
+  MenuHandle pages = MenuCreate(900, CountedString());
+
+  ~TestEffect() {
+    MenuRemoveFromBar(900);
+    MenuDispose(pages);
+  }
+  std::int32_t describe(Handle* out) {
+    const std::uint8_t count[] = {0, 0, 0, Sources};
+    AtomContainerNew(out);
+    return AtomInsertChild(*out, rootAtom, effectSourceCountAtom, 1, 0, 4, count, nullptr);
+  }
+  std::int32_t create(Word, Word described, Word, Word window, Word, Word*) {
+    description = fromWord<AtomContainer>(described);
+    dialog = fromWord<ToolboxDialog*>(window);
+    DialogAppendItems(dialog, LoadResourceById(itemsType, 900), appendMethod::overlay);
+    return 0;
+  }
+  std::int32_t event(void*, Word) { return unsupportedFeatureError; }
+  std::int32_t dispose(Word) { return DialogShortenItems(dialog, 1), 0; }
+  std::int32_t act(Word, std::int32_t action, Word value) {
+    if (action == effectAction::commit)
+      AtomInsertChild(description, rootAtom, softAtom, 1, 0, 1, "y", nullptr);
+    if (action == effectAction::saveValue)
+      lastSavedValue = fromWord<EffectSavedValue*>(value)->value;
+    if (action != effectAction::getPageMenu) return 0;
+    MenuAppendItems(pages, CountedString("Edges;Colours"));
+    MenuInsertIntoBar(pages, asSubMenu);
+    (*pages)->width = 100;
+    *fromWord<MenuHandle*>(value) = pages;
+    return 0;
+  }
+  std::int32_t validate(Word, std::int32_t, void* message) {
+    storeCounted(static_cast<CountedText>(message), complaint);
+    return std::exchange(complaint, "").empty() ? noError : parameterError;
+  }
+};
+
+template <typename E>
+using Registered = StandIn<
+    E, Answers<CodecGetEffectParameterDescription, &E::describe>,
+    Answers<CodecCreateEffectDialog, &E::create>, Answers<CodecEffectDialogEvent, &E::event>,
+    Answers<CodecDisposeEffectDialog, &E::dispose>, Answers<CodecSetEffectDialogProperty, &E::act>,
+    Answers<CodecEffectQuery, &E::validate>>;
+
+class Effects : public testing::Test {
+ protected:
+  Effects() {
+    const FourCharacterCode type = "wipe"_4cc;
+    AtomContainerNew(description.place());
+    AtomInsertChild(description, rootAtom, effectTypeAtom, 1, 0, 4, &type, nullptr);
+  }
+
+  static std::string namesOf(std::int32_t fewest, std::int32_t most, std::uint32_t flags) {
+    OwnedHandle list;
+    EXPECT_EQ(EffectListNew(list.place(), fewest, most, flags), 0);
+    std::string names;
+    for (int index = 1; const auto name = childAtomAt(list, rootAtom, effectListName, index);
+         ++index)
+      (names += charactersOf(dataOfAtom(list, name))) += ' ';
+    return names;
+  }
+
+  void clickRow(int row) {
+    user.clickAt([row] { return pointIn(frontDialog(), {std::int16_t(20 + 18 * row), 60}); });
+  }
+
+  ErrorCode run() {
+    OwnedHandle list;
+    EffectListNew(list.place(), anySourceCount, anySourceCount, effectListWithNone);
+    EffectDialog* dialog = nullptr;
+    if (const ErrorCode error = EffectDialogNew(list, description, 0, &dialog)) return error;
+    const EffectSavedValue saved{3, 77};
+    EffectDialogHandleItem(dialog, effectAction::saveValue, toWord(&saved));
+    lastSavedValue = 0;
+    ErrorCode answer = 0;
+    user.during([&] {
+      for (ToolboxEvent event; answer != effectDialogConfirmed && answer != cancelledError;) {
+        EventWaitNext(eventMask::all, &event, 1, nullptr);
+        answer = EffectDialogHandleEvent(&event, dialog);
+      }
+    });
+    EXPECT_EQ(EffectDialogDispose(dialog), 0);
+    return answer;
+  }
+
+  FourCharacterCode describedType() const {
+    return *valueOfAtom<FourCharacterCode>(description, childAtom(description, 0, effectTypeAtom));
+  }
+
+  const CompiledResources resources{R"(items 900 { checkbox 40 176 58 300 "Soft edges" })"};
+  const Registered<TestEffect<2>> wipe{decompressorType, "wipe"_4cc, decompressorIsEffect, "Wipe"};
+  const Registered<TestEffect<1>> blur{decompressorType, "blur"_4cc, decompressorIsEffect, "Blur"};
+  OwnedHandle description;
+  DesktopUser user;
+};
+
+TEST_F(Effects, ListsAreSortedAndChosenByTheirSources) {
+  EXPECT_EQ(namesOf(-1, -1, effectListWithNone), "None Blur Wipe ");
+  EXPECT_EQ(namesOf(2, 3, 0), "Wipe ");
+  OwnedHandle empty;
+  EffectListNew(empty.place(), 5, 5, 0);
+  EffectDialog* dialog = nullptr;
+  EXPECT_EQ(EffectDialogNew(empty, description, 0, &dialog), -8961);
+  std::int32_t answer = 1;
+  EXPECT_EQ(EffectDescriptionQuery(description, &answer), 0);
+  EXPECT_EQ(answer, 0);
+}
+
+TEST_F(Effects, OnlyAConfirmedChoiceReachesTheDescription) {
+  user.wait(200);
+  clickRow(1);
+  user.clickAt(dialogItem(2));
+  EXPECT_EQ(run(), cancelledError);
+  EXPECT_EQ(describedType(), "wipe"_4cc);
+  EXPECT_EQ(lastSavedValue, 77);
+
+  user.wait(200);
+  clickRow(1);
+  user.clickAt(dialogItem(1));
+  EXPECT_EQ(run(), effectDialogConfirmed);
+  EXPECT_EQ(describedType(), "blur"_4cc);
+  EXPECT_NE(childAtom(description, rootAtom, softAtom), 0);
+
+  user.wait(200);
+  clickRow(0);
+  user.clickAt(dialogItem(1));
+  EXPECT_EQ(run(), effectDialogConfirmed);
+  EXPECT_EQ(describedType(), 0u);
+  EXPECT_EQ(GetComponentOpenCount(wipe) + GetComponentOpenCount(blur), 0);
+}
+
+TEST_F(Effects, ALongComplaintLengthensItsAlertAndKeepsTheDialogOpen) {
+  while (complaint.size() < 230) complaint += "The edges are far too soft. ";
+  user.wait(200).clickAt(dialogItem(1)).then([] {
+    const Rectangle text = itemBounds(frontDialog(), 2), button = itemBounds(frontDialog(), 1);
+    EXPECT_GT(text.bottom, 60);
+    EXPECT_GT(button.top, text.bottom);
+    EXPECT_GT(frontDialog()->portRect.bottom, button.bottom);
+  });
+  user.clickAt(dialogItem(1)).clickAt(dialogItem(2));
+  EXPECT_EQ(run(), cancelledError);
+}
+
+TEST(DialogUtilities, ADialogInTheCallersStorageGetsItsKeysAndAGreyFrame) {
+  const CompiledResources resources(R"(
+    dialog 5 "" { bounds 50 50 150 250  window 1 }
+    items 5 { button 70 130 90 190 "OK"  button 70 60 90 120 "Cancel"  user 10 10 50 50 })");
+  EXPECT_EQ(LoadDialogById(6, nullptr, inFront, 0), nullptr);
+  ToolboxDialog storage;
+  ASSERT_EQ(LoadDialogById(5, &storage, inFront, loadDialogFlag::secondItemCancels), &storage);
+  EXPECT_EQ(std::pair(+storage.defaultItem, +storage.cancelItem), std::pair(0, 2));
+  SetCurrentPort(&storage);
+  DialogItemFrameGray(&storage, 3);
+  for (const std::int16_t h : {20, 21}) {
+    const platform::POINT place = pointIn(&storage, {10, h});
+    EXPECT_NEAR(platform::desktop::picture().at(place.x, place.y) & 0xFF,
+                (storage.backgroundColor.blue >> 8) / 2, 2);
+  }
+  DialogDisposeWithItems(&storage);
+  EXPECT_EQ(storage.itemList, nullptr);
+}
+
+}  // namespace
+}  // namespace lumenfold

@@ -1,0 +1,95 @@
+// The dialogs for lost files and for export.
+#include <gtest/gtest.h>
+#include <lumenfold/movie_editing.h>
+#include <lumenfold/movie_exchange.h>
+
+#include "support/dialog_user.h"
+#include "support/file_dialog_user.h"
+#include "support/stand_ins.h"
+#include "support/temporary_folder.h"
+#include "support/test_movies.h"
+
+namespace lumenfold {
+namespace {
+
+using namespace platform;
+
+class MovieFileDialogs : public testing::Test {
+ protected:
+  const MovieClientScope client;
+  const TemporaryFolder folder;
+  DesktopUser user;
+};
+
+TEST_F(MovieFileDialogs, TheUserFindsALostFileOrGivesUp) {
+  {
+    FileMovie data(folder.spec("a.mov")), top(folder.spec("top.mov"));
+    addVideoTrack(data);
+    ASSERT_EQ(MovieInsertSegment(data, top, 0, 600, 0), 0);
+    top.save();
+  }
+  std::filesystem::rename(folder.host("a.mov"), folder.host("b.mov"));
+  ErrorCode error = 0;
+  const auto open = [&] { return openMovie(folder.spec("top.mov"), 0, &error); };
+
+  user.then([] { EXPECT_NE(itemText(frontDialog(), 4).find("a.mov"), std::string::npos); });
+  user.clickAt(dialogItem(1)).during(open);
+  EXPECT_EQ(error, -128);
+  user.clickAt(dialogItem(2)).key(VK_ESCAPE).during(open);
+  EXPECT_EQ(error, -2000);
+
+  user.key(VK_RETURN).then(
+      [] { EXPECT_TRUE(itemText(frontDialog(), 11).starts_with("Please locate the file")); });
+  const OwnedMovie movie = user.type(folder.path("b.mov")).key(VK_RETURN).during(open);
+  ASSERT_EQ(error, 0);
+  EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, 1), 0), frameBytes({}, 0));
+}
+
+struct Exporter {
+  static inline std::string exported;
+  bool hasOptions = false;
+
+  std::int32_t extension(FourCharacterCode* out) { return *out = "txt "_4cc, 0; }
+  std::int32_t ask(Movie, Track, TimeValue, TimeValue, std::uint8_t*) {
+    return hasOptions = true, 0;
+  }
+  std::int32_t write(const FileSpec* file, Movie, Track, TimeValue, TimeValue) {
+    exported = std::string(file->path()) + (hasOptions ? " with options" : "");
+    return 0;
+  }
+};
+using TestExporter = StandIn<Exporter, Answers<MovieExportGetExtension, &Exporter::extension>,
+                             Answers<MovieExportAskUser, &Exporter::ask>,
+                             Answers<MovieExportToFile, &Exporter::write>>;
+
+TEST_F(MovieFileDialogs, TheNameFollowsTheExportFormatWhichIsRemembered) {
+  constexpr int formats = 13, options = 14;
+  const TestExporter text(movieExporterType, "TEXT"_4cc, exportsToFiles | exporterHasDialog,
+                          "Text");
+  const TestExporter unable(movieExporterType, "none"_4cc, exportsToFiles | exporterMustValidate);
+  const MemoryMovie movie;
+  addVideoTrack(movie);
+  FileSpec file = folder.spec("film.old");
+  const auto convert = [&] {
+    return MovieConvertToFile(movie, nullptr, &file, 0, 0, 0, nullptr, exchangeAskingUser, 0);
+  };
+  const auto expectChoice = [](int choice, std::uint8_t optionsHilite) {
+    return [=] {
+      EXPECT_EQ(ControlGetMaximum(itemControl(frontDialog(), formats)), 4);
+      EXPECT_EQ(ControlGetValue(itemControl(frontDialog(), formats)), choice);
+      EXPECT_EQ((*itemControl(frontDialog(), options))->hilite, optionsHilite);
+    };
+  };
+
+  user.then(expectChoice(1, inactiveHilite)).clickAt(dialogItem(formats));
+  user.key(VK_END).key(VK_RETURN).clickAt(dialogItem(options));
+  EXPECT_EQ(user.clickAt(fileDialogPoint(fileDialogOk)).during(convert), 0);
+  EXPECT_EQ(Exporter::exported, folder.path("film.txt") + " with options");
+
+  user.then(expectChoice(4, activeHilite)).clickAt(fileDialogPoint(fileDialogCancel));
+  EXPECT_EQ(user.during(convert), -128);
+  EXPECT_EQ(GetComponentOpenCount(text), 0);
+}
+
+}  // namespace
+}  // namespace lumenfold
