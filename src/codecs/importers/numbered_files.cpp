@@ -34,7 +34,7 @@ bool isFolder(FileSpec file) {
 
 std::vector<FileSpec> FindNumberedSequence(const FileSpec& member) {
   const std::string_view path = member.path();
-  const std::string folder(path.substr(0, path.rfind('\\') + 1));
+  const std::string folder(path.substr(0, path.find_last_of("\\/") + 1));
   const NumberedName wanted = SplitNumberedFileName(path.substr(folder.size()));
   if (wanted.digits.empty()) return {};
   std::multimap<std::int32_t, FileSpec> byNumber;
