@@ -8,6 +8,7 @@
 #include <type_traits>
 
 #include "frame/memory.h"
+#include "frame/owned_handle.h"
 
 namespace lumenfold {
 
@@ -64,20 +65,14 @@ inline KeptHandle handleOfBytes(std::span<const std::uint8_t> bytes) {
   return handle;
 }
 
-inline ErrorCode resizeHandleTo(Handle handle, std::int64_t size) {
-  if (size > std::numeric_limits<std::int32_t>::max()) return memoryFullError;
-  ResizeHandle(handle, static_cast<std::int32_t>(size));
-  return GetMemoryErrorWord();
-}
-
 inline ErrorCode growHandleTo(Handle handle, std::int64_t size) {
-  return GetHandleLength(handle) >= size ? noError : resizeHandleTo(handle, size);
+  return GetHandleLength(handle) >= size ? noError : setHandleLength(handle, size);
 }
 
 /// Gives a handle the length and the bytes of another.
 inline ErrorCode fillHandle(Handle to, Handle from) {
   if (to == from) return noError;
-  if (const ErrorCode error = resizeHandleTo(to, std::ssize(bytesOf(from)))) return error;
+  if (const ErrorCode error = setHandleLength(to, std::ssize(bytesOf(from)))) return error;
   std::ranges::copy(bytesOf(from), bytesOf(to).begin());
   return noError;
 }

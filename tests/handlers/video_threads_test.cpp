@@ -343,6 +343,29 @@ TEST_F(Shown, OnTheScreenFramesComeAtTheirTimesWithoutATask) {
   EXPECT_EQ(watch(film, 300), counting(19, 22));
 }
 
+TEST_F(Shown, FramesThatCouldNotBeReadAreNotShown) {
+  const TestVideo video = {.frames = frameCount, .width = 4 * width, .height = 4 * height};
+  addVideoTrack(movie, video);
+  moveToScreen();
+  goTo(0);
+  platform::failFileCall(1, EIO, true);
+  MovieStart(movie);
+  playFor(movie, 500, 50);
+  platform::stopFailingFileCalls();
+  EXPECT_EQ(picture().at(1, 1), frameColor(video, 0));
+  playFor(movie, 50, 50);
+  EXPECT_EQ(picture().at(1, 1), frameColor(video, 5));
+}
+
+TEST_F(Shown, FiguresOfNoTimeAreZero) {
+  const InstanceReference handler = TrackGetMediaHandler(addVideoTrack(movie, {.frames = 1}));
+  FixedPoint margin = 1, framesPerSecond = 1;
+  VideoHandlerResetStatistics(handler);
+  MediaHandlerGetPlaybackMargin(handler, &margin);
+  VideoHandlerGetFramesPerSecond(handler, &framesPerSecond);
+  EXPECT_EQ(std::pair(margin, framesPerSecond), std::pair(0, 0));
+}
+
 TEST_F(Shown, ClipMatteAndModeTakeEffect) {
   const auto paintColors = [&] {
     return addTrack(movie, colorMedia, 600, width, height, [](Media media) {

@@ -90,11 +90,11 @@ class HandleDataHandler {
 
   std::int32_t setFileSize(std::int32_t size) {
     const std::int32_t error = prepareToWrite();
-    return error ? error : resizeHandleTo(data_, size);
+    return error ? error : setHandleLength(data_, size);
   }
 
   std::int32_t createFile(FourCharacterCode, bool deleteFirst) {
-    return deleteFirst && hasData() ? resizeHandleTo(data_, 0) : noError;
+    return deleteFirst && hasData() ? setHandleLength(data_, 0) : noError;
   }
 
  private:

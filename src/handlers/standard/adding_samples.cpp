@@ -295,8 +295,8 @@ std::int32_t StandardHandler::prepareToAdd(Handle description) {
   if (referenceCount() == 0) return noDefaultDataReferenceError;
   if (!handleHolds(description, 0, sizeof(SampleDescription))) return noDescriptionError;
   firstReferenceIsProvisional_ = false;
-  auto* head = static_cast<SampleDescription*>(*description);
-  if (head->dataReferenceIndex == 0) head->dataReferenceIndex = 1;
+  SampleDescription& head = headOf(description);
+  if (head.dataReferenceIndex == 0) head.dataReferenceIndex = 1;
   return noError;
 }
 
@@ -348,8 +348,7 @@ std::int32_t StandardHandler::addSample(Handle data, std::int32_t offsetInData, 
                                         std::uint16_t flags, TimeValue* time) {
   if (!handleHolds(description, 0, sizeof(SampleDescription))) return noDescriptionError;
   if (count < 1) return parameterError;
-  const std::int16_t index =
-      static_cast<const SampleDescription*>(*description)->dataReferenceIndex;
+  const std::int16_t index = headOf(description).dataReferenceIndex;
   const DataReferenceEntry* entry = entryWithHandler(index);
   if (!entry) return noDataHandlerError;
   if (!entry->writing && !editing_) return notOpenForWritingError;

@@ -147,7 +147,7 @@ std::int32_t StandardHandler::getLoadTable(Handle table, TimeValue start, TimeVa
       std::max<std::int64_t>((std::int64_t{end} - start + step - 1) / step, 1);
   const std::int64_t rows = last - first + 1;
   if (const ErrorCode error =
-          resizeHandleTo(table, rows * steps * std::int64_t{sizeof(std::uint32_t)}))
+          setHandleLength(table, rows * steps * std::int64_t{sizeof(std::uint32_t)}))
     return error;
   std::ranges::fill(bytesOf(table), 0);
   tell(stepCount, static_cast<std::int32_t>(steps));

@@ -39,7 +39,7 @@ Handle SampleTable::description(std::int32_t index) const {
 std::int16_t SampleTable::dataReferenceOf(std::int32_t descriptionIndex) const {
   const Handle handle = description(descriptionIndex);
   if (!handle) return 0;
-  const std::int16_t index = static_cast<const SampleDescription*>(*handle)->dataReferenceIndex;
+  const std::int16_t index = headOf(handle).dataReferenceIndex;
   return index == 0 ? std::int16_t{1} : index;
 }
 

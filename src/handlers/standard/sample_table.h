@@ -7,6 +7,7 @@
 #pragma once
 
 #include <lumenfold/media_samples.h>
+#include <lumenfold/sample_descriptions.h>
 
 #include <map>
 #include <optional>
@@ -15,6 +16,11 @@
 #include "handlers/handler_tools.h"
 
 namespace lumenfold {
+
+/// The fields that all descriptions begin with.
+inline SampleDescription& headOf(Handle description) {
+  return *static_cast<SampleDescription*>(*description);
+}
 
 class SampleTable {
  public:

@@ -14,10 +14,6 @@ constexpr std::int32_t unreachableOffset = std::numeric_limits<std::int32_t>::mi
 
 std::uint32_t swapped(std::uint32_t value) { return __builtin_bswap32(value); }
 
-SampleDescription& headOf(Handle description) {
-  return *static_cast<SampleDescription*>(*description);
-}
-
 class TableReader {
  public:
   TableReader(SampleTable& table, InstanceReference target) : table_(table), target_(target) {}

@@ -10,10 +10,6 @@
 namespace lumenfold {
 namespace {
 
-SampleDescription& headOf(Handle description) {
-  return *static_cast<SampleDescription*>(*description);
-}
-
 /// Data reference 0 stands for the first.
 bool sameDescription(Handle one, Handle other) {
   const SampleDescription a = headOf(one), b = headOf(other);
