@@ -1,15 +1,14 @@
 // Regions seen through a matrix.
 
-#include <lumenfold/memory.h>
 #include <lumenfold/regions.h>
 
 #include <algorithm>
 #include <vector>
 
 #include "drawing/geometry/rectangles.h"
+#include "drawing/geometry/region_lines.h"
 #include "drawing/geometry/region_scan.h"
 #include "frame/matrix.h"
-#include "frame/memory.h"
 #include "frame/operations.h"
 
 namespace lumenfold {
@@ -27,14 +26,28 @@ class RegionPixels {
     }
   }
 
-  bool has(int x, int y) const {
-    if (y < box_.top || y >= box_.bottom) return false;
-    const auto band = std::upper_bound(bands_.begin(), bands_.end(), y,
-                                       [](int row, const Band& each) { return row < each.end; });
-    const auto span =
-        std::upper_bound(band->spans.begin(), band->spans.end(), x,
-                         [](int column, const ColumnSpan& each) { return column < each.right; });
-    return span != band->spans.end() && x >= span->left;
+  /// Pixels that are all inside or all outside: a span or a gap of a band, or what surrounds them.
+  struct Cell {
+    int band = 0, gap = 0;
+    bool inside = false;
+    unsigned beyond = 0;  // a bit for each side of the box that it lies beyond
+
+    /// Then the straight way from one to the other meets no edge.
+    bool isOneWith(const Cell& other) const {
+      if (beyond || other.beyond) return beyond & other.beyond;
+      return band == other.band && gap == other.gap && inside == other.inside;
+    }
+  };
+  static constexpr Cell unseen = {0, 0, false, 16};  // behind the viewer
+
+  Cell cellOf(int x, int y) const {
+    const unsigned beyond =
+        (x < box_.left) | (x >= box_.right) << 1 | (y < box_.top) << 2 | (y >= box_.bottom) << 3;
+    if (beyond) return {.beyond = beyond};
+    const auto band = std::ranges::upper_bound(bands_, y, {}, &Band::end);
+    const auto span = std::ranges::upper_bound(band->spans, x, {}, &ColumnSpan::right);
+    return {static_cast<int>(band - bands_.begin()), static_cast<int>(span - band->spans.begin()),
+            span != band->spans.end() && x >= span->left};
   }
 
  private:
@@ -59,19 +72,61 @@ TransformMatrix wayBack(const TransformMatrix* matrix, const FixedPointXY& image
   return inverse;
 }
 
-/// Sets the pixels whose centres come from the region.
-void paintImage(const RegionPixels& pixels, const TransformMatrix& back,
-                const BitmapRecord& image) {
-  const Rectangle& bounds = image.bounds;
-  for (int y = bounds.top; y < bounds.bottom; ++y) {
-    std::uint8_t* const row = image.base + std::ptrdiff_t{y - bounds.top} * image.rowBytes;
-    for (int x = bounds.left; x < bounds.right; ++x) {
-      FixedPointXY centre{x * fixedOne + fixedOne / 2, y * fixedOne + fixedOne / 2};
-      if (mapFixedPoints(&back, &centre, 1) != noError) continue;
-      const int column = x - bounds.left;
-      if (pixels.has(centre.x >> 16, centre.y >> 16)) row[column / 8] |= 0x80 >> column % 8;
+/// The pixels whose centres come from the region. A row of them comes from a straight line, so its
+/// edges are found by halving: the work grows with the image's outline, not with its area.
+class RegionImage {
+ public:
+  RegionImage(ScanRegion** region, const TransformMatrix& back) : pixels_(region), back_(back) {}
+
+  /// Where membership changes along the columns [left, right), of which there must be some.
+  void findEdges(int row, int left, int right, Columns& out) const {
+    out.clear();
+    const Probe first = probe(left, row), last = probe(right - 1, row);
+    if (first.cell.inside) out.push_back(static_cast<std::int16_t>(left));
+    findEdgesBetween(first, last, row, out);
+    if (last.cell.inside) out.push_back(static_cast<std::int16_t>(right));
+  }
+
+ private:
+  struct Probe {
+    int column;
+    RegionPixels::Cell cell;
+  };
+
+  Probe probe(int column, int row) const {
+    FixedPointXY centre{column * fixedOne + fixedOne / 2, row * fixedOne + fixedOne / 2};
+    if (mapFixedPoints(&back_, &centre, 1) != noError) return {column, RegionPixels::unseen};
+    return {column, pixels_.cellOf(centre.x >> 16, centre.y >> 16)};
+  }
+
+  void findEdgesBetween(const Probe& first, const Probe& last, int row, Columns& out) const {
+    if (first.cell.isOneWith(last.cell)) return;
+    if (last.column - first.column > 1) {
+      const Probe middle = probe(first.column + (last.column - first.column) / 2, row);
+      findEdgesBetween(first, middle, row, out);
+      findEdgesBetween(middle, last, row, out);
+    } else if (first.cell.inside != last.cell.inside) {
+      out.push_back(static_cast<std::int16_t>(last.column));
     }
   }
+
+  const RegionPixels pixels_;
+  const TransformMatrix back_;
+};
+
+ErrorCode storeImage(const RegionImage& image, const Rectangle& box, ScanRegion** region) {
+  const int right = std::min(box.right, lastLineCoordinate);
+  const int bottom = std::min(box.bottom, lastLineCoordinate);
+  RegionWriter writer;
+  Columns above, edges, changes;
+  for (int row = box.top; row < bottom && box.left < right && !writer.isTooLarge(); ++row) {
+    image.findEdges(row, box.left, right, edges);
+    differenceOf(above, edges, changes);
+    writer.addLine(row, changes);
+    above.swap(edges);
+  }
+  writer.addLine(bottom, above);
+  return writer.storeIn(region);
 }
 
 ErrorCode mapRegionByMatrix(const TransformMatrix* matrix, ScanRegion** region) {
@@ -91,19 +146,7 @@ ErrorCode mapRegionByMatrix(const TransformMatrix* matrix, ScanRegion** region) 
     SetRegionToRect(region, &box);
     return noError;
   }
-
-  const auto rowBytes = static_cast<std::uint16_t>((widthOf(box) + 15) / 16 * 2);
-  const Handle memory = AllocateClearedHandle(heightOf(box) * rowBytes);
-  if (!memory) return GetMemoryErrorWord();
-  ErrorCode error;
-  {
-    const LockedHandle locked(memory);
-    const BitmapRecord image{static_cast<std::uint8_t*>(*memory), rowBytes, box};
-    paintImage(RegionPixels(region), wayBack(matrix, corners[0]), image);
-    error = BitmapToRegion(region, &image);
-  }
-  DestroyHandle(memory);
-  return error;
+  return storeImage({region, wayBack(matrix, corners[0])}, box, region);
 }
 
 constexpr Implementation operations[] = {

@@ -29,13 +29,14 @@ bool isRing(double x, double y) {
 }  // namespace
 
 TEST(RegionMapping, APixelBelongsToTheImageWhenItsCentreComesFromTheRegion) {
-  TransformMatrix turned, mirrored = identityMatrix;
+  TransformMatrix turned, mirrored = identityMatrix, tilted = identityMatrix;
+  RotateMatrixAbout(&tilted, 33 * fixedOne, 30 * fixedOne, 20 * fixedOne);
   MakeIdentityMatrix(&turned);
   RotateMatrixAbout(&turned, 90 * fixedOne, 30 * fixedOne, 20 * fixedOne);
   ScaleMatrixAbout(&turned, 2 * fixedOne, 2 * fixedOne, 0, 0);
   mirrored.m[0][0] = -fixedOne;
   mirrored.m[1][2] = fractionOne / 64;
-  for (const TransformMatrix& matrix : {turned, mirrored}) {
+  for (const TransformMatrix& matrix : {turned, mirrored, tilted}) {
     ScanRegion** const region = regionOf([](int x, int y) { return isRing(x + 0.5, y + 0.5); });
     ASSERT_EQ(MapRegionByMatrix(&matrix, region), noError);
     // By floating-point arithmetic: solve for the point that the matrix takes to the centre.
@@ -62,6 +63,19 @@ TEST(RegionMapping, APixelBelongsToTheImageWhenItsCentreComesFromTheRegion) {
     EXPECT_LT(wrong, inside / 100);  // centres that fall on a pixel's edge may go either way
     DisposeRegionHandle(region);
   }
+}
+
+TEST(RegionMapping, TheLargestAreaTakesNoMoreThanItsOutline) {
+  ScanRegion** const region = NewEmptyRegion();
+  const Rectangle box{-30000, -30000, 30000, 30000};  // pixel by pixel this would take minutes
+  SetRegionToRect(region, &box);
+  TransformMatrix slanted = identityMatrix;
+  slanted.m[1][0] = fixedOne / 1024;
+  ASSERT_EQ(MapRegionByMatrix(&slanted, region), noError);
+  EXPECT_TRUE(PointInRegion({10240, 30009}, region));
+  EXPECT_FALSE(PointInRegion({10240, 30010}, region));
+  EXPECT_FALSE(PointInRegion({10240, -29991}, region));
+  DisposeRegionHandle(region);
 }
 
 TEST(RegionMapping, RectanglesStayRectanglesAndNothingIsMappedBehindTheViewer) {
