@@ -89,6 +89,28 @@ TEST_F(Channels, LoopASampleWhileItsNoteIsHeld) {
   EXPECT_FALSE(channel.status().busy);
 }
 
+TEST_F(Channels, EndASampledNoteWhenTheyTurnToTones) {
+  const SoundSamples noise = soundNoise(2 * 100);
+  auto sound = soundHeaderFor(noise, 2);
+  sound.header.loopEnd = 100;
+  TestChannel channel;
+  channel.queueTogether({{installSoundCommand, 0, toWord(&sound)}, {noteCommand, 0, 60}});
+  letTimePass(100);
+  EXPECT_EQ(ReinitSoundChannel(channel, 0, noteSynthesizer), noError);
+  EXPECT_LE(heardAfter(300).size(), 2205u + 1280);
+  EXPECT_FALSE(channel.status().busy);
+}
+
+TEST_F(Channels, KeepTheirNoteAndCountdownWhileOtherCommandsRunAtOnce) {
+  TestChannel first(noteSynthesizer), second(noteSynthesizer);
+  first.queueTogether({{countdownCommand, 2, 77}, {timedNoteCommand, 400, 69}});
+  first.now(setAmplitudeCommand, 200);
+  second.queue(countdownCommand, 1, 77);
+  letTimePass(100);
+  first.now(setAmplitudeCommand, 255);
+  EXPECT_NEAR(heardAfter(900).size(), 22050 * 0.26, 22050 * 0.06);
+}
+
 TEST_F(Channels, ChangeRateAndPitch) {
   const SoundSamples tone = sineTone(440, 22050, 8 * 22050);
   auto sound = soundHeaderFor(tone, 1);
@@ -290,6 +312,21 @@ TEST_F(Channels, CannotBeDisposedOfByTheirOwnCallback) {
   QueueChannelCommand(channel, &command, false);
   EXPECT_EQ(channel->userValue, notAtInterruptLevelError);
   DisposeSoundChannel(channel, true);
+}
+
+TEST_F(Channels, HaveSynthesizersThatAnswerQuestions) {
+  const TestChannel one;
+  const auto ask = [](std::int16_t synthesizer, ChannelCommand command) {
+    EXPECT_EQ(QuerySynthesizer(synthesizer, &command), noError);
+    return command;
+  };
+  EXPECT_EQ(ask(sampledSynthesizer, {queryInitFlagsCommand, 0, channelForStereo}).shortParameter,
+            1);
+  EXPECT_EQ(ask(noteSynthesizer, {queryInitFlagsCommand, 1, channelForStereo}).shortParameter, 0);
+  EXPECT_EQ(ask(noteSynthesizer, {queryVersionCommand}).longParameter, 0x30000);
+  EXPECT_EQ(ask(noteSynthesizer, {queryTotalLoadCommand}).shortParameter, 14);
+  ChannelCommand other = {quietCommand};
+  EXPECT_EQ(QuerySynthesizer(noteSynthesizer, &other), parameterError);
 }
 
 }  // namespace

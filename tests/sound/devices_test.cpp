@@ -267,6 +267,19 @@ TEST_F(Devices, AreSharedByChannelsAndClosedWithTheLast) {
   EXPECT_EQ(GetSoundManagerStatus(5, &status), parameterError);
 }
 
+TEST_F(Devices, HaveAManagerThatKeepsAWordAndAVolume) {
+  const auto kept = [] {
+    std::pair<std::uint16_t, std::uint32_t> values;
+    EXPECT_NE(GetSoundGlobalsWord(&values.first), nullptr);
+    EXPECT_EQ(GetDefaultOutputVolume(&values.second), noError);
+    return values;
+  };
+  EXPECT_EQ(kept(), std::pair(std::uint16_t{1}, 0x01000100u));
+  SetSoundGlobalsWord(7);
+  SetDefaultOutputVolume(0x00400080);
+  EXPECT_EQ(kept(), std::pair(std::uint16_t{7}, 0x00400080u));
+}
+
 TEST_F(Devices, AreNotToBeHadWithoutTheManager) {
   const TestChannel leftOpen;
   EXPECT_EQ(DisposeSoundGlobals(), noError);

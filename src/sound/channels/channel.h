@@ -35,7 +35,7 @@ struct ChannelPlaybackState {
 
   struct Timer : TimerTask {
     ChannelPlaybackState* owner;
-    bool runs;
+    bool runs, endsNote;
   };
 
   /// What the note and wave table synthesizers play from.
@@ -67,6 +67,7 @@ struct ChannelPlaybackState {
 
   // Each of these holds the queue up.
   bool busy = false, waits = false, paused = false, countsDown = false;
+  ChannelCommand countdown = {};  // while it counts down; other commands may run at once meanwhile
 
   Playing playing = Playing::nothing;
   SourceBufferRequest request;

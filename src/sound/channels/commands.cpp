@@ -54,7 +54,8 @@ std::uint16_t effectiveVolume(std::uint32_t amplitude, std::uint32_t volume, boo
 ErrorCode sendVolumes(Channel& state) {
   state.request.leftVolume = state.effectiveLeft();
   state.request.rightVolume = state.effectiveRight();
-  return setInfo(state, soundVolumeInfo, Word{state.effectiveRight()} << 16 | state.effectiveLeft());
+  return setInfo(state, soundVolumeInfo,
+                 Word{state.effectiveRight()} << 16 | state.effectiveLeft());
 }
 
 ErrorCode reinit(Channel& state, std::uint32_t initFlags) {
@@ -92,7 +93,7 @@ void durationEnds(TimerTask* task) {
   if (!timer.runs || timer.flags & timerTaskArmed) return;  // cancelled or renewed meanwhile
   Channel& state = *timer.owner;
   timer.runs = state.busy = state.waits = false;
-  if (state.channel.currentCommand.number == timedNoteCommand) releaseNote(state);
+  if (timer.endsNote) releaseNote(state);
   state.runQueue();
 }
 
@@ -110,12 +111,14 @@ ErrorCode switchClock(Channel& state, std::int16_t on) {
 /// there is none while the sound lock is held.
 ErrorCode countDown(Channel& arriving, Word group) {
   arriving.countsDown = true;
+  arriving.countdown = arriving.channel.currentCommand;
   std::vector<Channel*> starting;
   for (SoundChannel* each = soundGlobals()->firstChannel; each; each = each->nextChannel) {
     Channel& state = *each->playbackState;
-    ChannelCommand& countdown = each->currentCommand;
-    if (!state.countsDown || countdown.longParameter != group || --countdown.shortParameter != 0)
-      continue;
+    if (!state.countsDown || state.countdown.longParameter != group) continue;
+    --state.countdown.shortParameter;
+    each->currentCommand = state.countdown;
+    if (state.countdown.shortParameter != 0) continue;
     state.countsDown = false;
     if (state.runQueueHoldingRequests()) starting.push_back(&state);
   }
@@ -152,6 +155,8 @@ ErrorCode Channel::setSynthesizer(std::int16_t kind) {
   if (busy) return soundDeviceBusyError;
   if (kind != noteSynthesizer && kind != waveTableSynthesizer && kind != sampledSynthesizer)
     return parameterError;
+  // The chain of a sampled note would take the tones for samples of its own format.
+  if (synthesizer == sampledSynthesizer && playing != Playing::nothing) quiet();
   synthesizer = kind;
   if (kind != sampledSynthesizer) startTones();
   return noError;
@@ -162,6 +167,7 @@ void Channel::startTimer(std::int16_t halfMilliseconds) {
   timer.procedure = durationEnds;
   timer.owner = this;
   timer.runs = busy = true;
+  timer.endsNote = channel.currentCommand.number == timedNoteCommand;
   PrimeTimerTask(&timer, halfMilliseconds * -500);
 }
 

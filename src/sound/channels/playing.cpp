@@ -53,7 +53,8 @@ const void* samplesOf(const void* at, const SoundHeader& header) {
   return samples;
 }
 
-/// After a stop the queue is left to whoever has stopped the sound: the mixer takes no request then.
+/// After a stop the queue is left to whoever has stopped the sound: the mixer takes no request
+/// then.
 bool soundEnds(SourceBufferRequest** request) {
   Channel& state = senderOf(request);
   state.playing = Playing::nothing;
@@ -140,7 +141,8 @@ ErrorCode Channel::sendRequest(std::uint32_t actions) {
     requestIsHeld = true;
     return noError;
   }
-  const auto error = static_cast<ErrorCode>(SoundSetSourceBuffer(device, source, &request, actions));
+  const auto error =
+      static_cast<ErrorCode>(SoundSetSourceBuffer(device, source, &request, actions));
   if (error) {
     busy = false;
     playing = Playing::nothing;
@@ -155,7 +157,8 @@ ErrorCode Channel::describe(const void* at, SampledSound& out) const {
   const auto format = formatOfHeader(header);
   if (!format) return unplayableFormatError;
   SampledSound found = {format->description};
-  if (const auto error = findPacking(*this, format->compressionId, found.description, found.packing))
+  if (const auto error =
+          findPacking(*this, format->compressionId, found.description, found.packing))
     return error;
   const auto frames = framesIn(found.description.frameCount, found.packing);
   if (!frames) return badSoundFormatError;
@@ -194,10 +197,12 @@ ErrorCode Channel::installSound(const void* header) {
 }
 
 ErrorCode Channel::playSound(const void* header, bool atMiddleC, const ScheduledSound* schedule) {
-  if (const ErrorCode error = describe(header, sound)) return error;
+  SampledSound next;  // a note may be looping over the last one
+  if (const ErrorCode error = describe(header, next)) return error;
   if (schedule && schedule->flags & scheduledWithCallback &&
       !enqueue({callbackCommand, schedule->callbackShort, schedule->callbackLong}))
     return soundQueueFullError;
+  sound = next;
   cancelTimer();
   renewRequest(sound.description, nullptr, soundEnds);
   if (atMiddleC) request.rateMultiplier = multiplierFor(middleC - sound.baseNote);
