@@ -1,8 +1,9 @@
 // Frames of all five JPEG subtypes. Three bytes choose subtype, destination and size; the stream's
-// beginning also serves as the description's tables.
+// beginning also serves as the description's tables. It is measured whole and loaded in pieces.
 
 #include <lumenfold/lumenfold.h>
 
+#include "support/band_requests.h"
 #include "worlds.h"
 
 using namespace lumenfold;
@@ -48,6 +49,13 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
                         data[0] & 0x40 ? &canvas : &bounds, sourceCopy, nullptr);
   std::int32_t measured;
   MeasureCompressedImageSize(description, stream, length, nullptr, &measured);
+
+  constexpr std::int32_t pieceSize = 61;
+  std::vector<std::uint8_t> padded(stream, stream + length);
+  padded.resize(length + pieceSize);
+  PieceLoader loader(padded);
+  const DataLoadingProcRecord loading = loader.record();
+  MeasureCompressedImageSize(description, padded.data(), pieceSize, &loading, &measured);
   DestroyHandle(asHandle(description));
   return 0;
 }

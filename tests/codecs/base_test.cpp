@@ -4,7 +4,7 @@
 #include <lumenfold/lumenfold.h>
 
 #include "codecs/timed_frames.h"
-#include "support/direct_bands.h"
+#include "support/band_requests.h"
 
 using namespace lumenfold;
 
@@ -148,6 +148,7 @@ TEST_F(BaseDecompressor, DropsLateBandsByTheirClass) {
       {"11111", 40, 20, "[a.b.c.d.e."},    // in time
       {"11111", 40, 39, "[a.-b.c.d.e."},   // too near the limit
       {"11111", 100, 99, "[a.b.-c.d.e."},  // as long as a quarter second is in hand
+      {"11111", 0, 5, "[a.-b.c.-d.e."},    // no interval to measure a load by
       {"00000", 10, 50, "[a.b.c.d.e."},   {"22222", 10, 50, "[a.b.c.d.e."},
       {"11031", 10, 50, "[a.b.c.-d.e."},
   };
@@ -158,7 +159,7 @@ TEST_F(BaseDecompressor, DropsLateBandsByTheirClass) {
       schedule({.name = char('a' + i),
                 .dropClass = std::uint8_t(each.classes[i] - '0'),
                 .milliseconds = each.decodeTime},
-               start + (i + 1) * each.interval);
+               start + 10 + i * each.interval);
     platform::letTimePass(2000);
     EXPECT_EQ(takeLog(), each.expected) << each.classes << " " << each.decodeTime;
     for (const Report& report : timed.takeReports()) {
@@ -168,6 +169,19 @@ TEST_F(BaseDecompressor, DropsLateBandsByTheirClass) {
     }
     start = timed.now();
   }
+}
+
+TEST_F(BaseDecompressor, RefusesBandsAfterMissingTheScreenUntilTheyResume) {
+  const OwnedInstance codec(OpenFirstMatchingInstance(decompressorType, "test"_4cc));
+  const DescribedImage image("test"_4cc, 32, 4, 4, std::vector<std::uint8_t>(sizeof(Frame)));
+  BandRequestFor request(image, player->world.port);  // without a sequence there is no screen
+  request.callFlags = frameFlag::stopAfterAbort;
+  EXPECT_EQ(request.sendTo(codec), noError);
+  EXPECT_EQ(request.sendTo(codec), codecAbortedError);
+  EXPECT_EQ(takeLog(), "(-1)");
+  request.callFlags = frameFlag::resumeAfterAbort;
+  EXPECT_EQ(request.sendTo(codec), noError);
+  EXPECT_EQ(takeLog(), "(-1)");
 }
 
 TEST_F(BaseDecompressor, DrawsAtOnceForAClientThatWatchesOrAFormatThatCannotWait) {

@@ -1,9 +1,10 @@
-// Every format, through the manager, into every kind of place. The yardstick is the uncompressed
-// codec, which draws the format's own decoded picture into the same place.
+// Every variant of every format through the manager: mirrored, loaded in pieces, into greys, in
+// bands. Random places and windows are in imagecompression/every_codec_test.cpp.
 
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 
+#include "imagecompression/images.h"
 #include "support/band_requests.h"
 #include "support/coded_films.h"
 #include "support/jpeg_streams.h"
@@ -31,18 +32,12 @@ struct Place {
 const Place places[] = {
     {"moved"},
     {.name = "over the top left", .matrix = scaledAndMoved(1, 1, -9, -19)},
-    {.name = "over the bottom right", .matrix = scaledAndMoved(1, 1, 71, 77)},
-    {.name = "a part", .source = Rectangle{18, 5, 33, 31}},
-    {.name = "the top left part", .source = Rectangle{0, 0, 21, 27}},
-    {.name = "clipped", .clip = Rectangle{20, 11, 35, 37}},
     {.name = "a part, clipped",
      .source = Rectangle{0, 0, 21, 27},
      .clip = Rectangle{9, 11, 35, 37}},
     {.name = "with a hole", .clip = Rectangle{7, 9, 90, 90}, .hole = Rectangle{12, 15, 25, 30}},
-    {.name = "doubled", .matrix = scaledAndMoved(2, 2, 4, 2)},
     {.name = "doubled, clipped", .matrix = scaledAndMoved(2, 2), .clip = Rectangle{9, 11, 55, 47}},
     {.name = "halved", .matrix = scaledAndMoved(0.5, 0.5, 4, 2)},
-    {.name = "stretched", .matrix = scaledAndMoved(1.5, 2.25)},
     {.name = "mirrored", .matrix = scaledAndMoved(-1, -1, 50, 41)},
     {.name = "loaded", .loads = true},
     {.name = "loaded, a part", .source = Rectangle{18, 5, 33, 31}, .loads = true},
@@ -146,5 +141,30 @@ const Format formats[] = {{"Jpeg", jpegType, 24},
                           {"GreyRunLength", runLengthCodecType, 40}};
 INSTANTIATE_TEST_SUITE_P(Formats, Placements, testing::ValuesIn(formats),
                          [](const auto& each) { return each.param.name; });
+
+TEST(Bands, GiveThePixelsOfAWholeFrame) {
+  registerRunLengthCodec();
+  const TestImage picture = photograph(150, 170);
+  const ImageWorld source(pixelFormat::bgra, 150, 170);
+  storeImage(picture, source.map());
+  DescribedImage baseline(jpegType, 24, 150, 170, jpegOf(picture, {.restartInterval = 7})),
+      progressive(jpegType, 24, 150, 170, jpegOf(picture, {.progressive = true})),
+      runs(runLengthCodecType, 24, 0, 0, std::vector<std::uint8_t>(120'000));
+  FilmPlayer whole(baseline.description, 32);
+  ASSERT_EQ(whole.show(baseline.data), noError);
+
+  const ImageWorld world(24, 150, 170);
+  const ScarceMemory scarce(60'000);  // less than a buffer for the whole picture
+  ASSERT_EQ(CompressStillImageWithOptions(source.handle(), nullptr, 24, losslessQuality,
+                                          runLengthCodecType, CodecChoiceAny, nullptr, 0, 0,
+                                          nullptr, nullptr, runs.description, runs.data.data()),
+            noError);
+  EXPECT_EQ(runs.data[5], 0);  // no range of lines in the header: coded in bands
+  for (const DescribedImage* image : {&baseline, &progressive, &runs}) {
+    std::ranges::fill(world.bytes(), 0);
+    ASSERT_EQ(ShownImage(*image, world.port).draw(), noError);
+    EXPECT_TRUE(world.image() == (image == &runs ? picture : whole.world.image()));
+  }
+}
 
 }  // namespace

@@ -113,6 +113,12 @@ TEST(CinepakEncoder, KeepsToADataRate) {
   EXPECT_NEAR(sizeOfNext(true), 1024, 250);
 }
 
+TEST(CinepakEncoder, MayBeginWithAnInterFrame) {
+  Stream stream(64, 48);
+  ASSERT_TRUE(stream.add(photograph(64, 48), true).inter);
+  EXPECT_GT(psnr(stream.plain.image(), photograph(64, 48)), 28);
+}
+
 TEST(CinepakEncoder, ForgetsAFrameThatWasStopped) {
   Stream stopped(64, 48), other(64, 48);
   for (Stream* stream : {&stopped, &other}) stream->add(movingPicture(64, 48, 0), false);

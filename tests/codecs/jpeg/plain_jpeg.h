@@ -44,20 +44,35 @@ inline std::uint32_t colorOf(int y, int cb, int cr, bool byTable) {
   return rgbOf((y + 1028 + red) >> 3, (y + 1028 + green) >> 3, (y + 1028 + blue) >> 3);
 }
 
-inline TestImage decode(const std::vector<std::uint8_t>& stream, bool byTable) {
-  JpegReader in(stream);
-  jvirt_barray_ptr* const planes = jpeg_read_coefficients(&in);
-  return paintedImage(in.image_width, in.image_height, [&](int x, int y) {
-    int samples[3] = {};
+/// Luminance, Cb and Cr of every pixel, less 128, in eighths.
+class Samples {
+ public:
+  explicit Samples(const std::vector<std::uint8_t>& stream) : in(stream) {}
+
+  std::array<int, 3> at(int x, int y) {
+    std::array<int, 3> samples{};
     for (int i = 0; i < in.num_components; ++i) {
       const jpeg_component_info& component = in.comp_info[i];
       const int h = x * component.h_samp_factor / in.max_h_samp_factor;
       const int v = y * component.v_samp_factor / in.max_v_samp_factor;
       const JBLOCKARRAY row = in.mem->access_virt_barray(reinterpret_cast<j_common_ptr>(&in),
-                                                         planes[i], v / 8, 1, FALSE);
+                                                         planes_[i], v / 8, 1, FALSE);
       samples[i] = sampleOf(row[0][h / 8], component.quant_table->quantval, h % 8, v % 8);
     }
-    return colorOf(samples[0], samples[1], samples[2], byTable);
+    return samples;
+  }
+
+  JpegReader in;
+
+ private:
+  jvirt_barray_ptr* const planes_ = jpeg_read_coefficients(&in);
+};
+
+inline TestImage decode(const std::vector<std::uint8_t>& stream, bool byTable) {
+  Samples samples(stream);
+  return paintedImage(samples.in.image_width, samples.in.image_height, [&](int x, int y) {
+    const auto [luma, cb, cr] = samples.at(x, y);
+    return colorOf(luma, cb, cr, byTable);
   });
 }
 
