@@ -1,7 +1,8 @@
 // An effect describes its parameters, and their defaults stand for any stored values. The input is
 // changes to the atoms of a good description, so that the container itself stays whole:
 //
-//   atom (1), size (1), bytes for its data; size 255 removes it
+//   which of its parameters stay (1), then: atom (1), size (1), bytes for its data; size 255
+//   removes it
 
 #include <unistd.h>
 
@@ -27,6 +28,7 @@ static ToolboxDialog* start() {
   OpenResourceFileByName(CountedString("C:" + path));
   ToolboxDialog* const dialog = DialogCreateFromResource(500, nullptr, inFront);
   if (!dialog) std::abort();
+  DialogItemRef(dialog, 2).setBounds({42, 172, 90, 628});  // so low that there are pages
   return dialog;
 }
 
@@ -36,6 +38,22 @@ static std::vector<AtomReference> atomsOf(AtomContainer container) {
     for (AtomReference child = 0; AtomGetNextChild(container, atoms[parent], child, &child), child;)
       atoms.push_back(child);
   return atoms;
+}
+
+/// Small, because items take long to make: the parameters of two ids that follow each other.
+static AtomContainer partOfEveryKind(std::uint8_t choice) {
+  static std::unique_ptr<ParameterDescription> parts[ripple::mirrored];
+  const AtomId first = choice % ripple::mirrored;
+  auto& part = parts[first];
+  if (part) return *part;
+  describeEveryKind(*(part = std::make_unique<ParameterDescription>()));
+  for (AtomId id = 1; id <= ripple::mirrored; ++id) {
+    if (id == first || id == first + 1) continue;
+    for (const FourCharacterCode type :
+         {"type"_4cc, "ditl"_4cc, "data"_4cc, "rang"_4cc, "dflt"_4cc})
+      if (const AtomReference atom = childAtom(*part, rootAtom, type, id)) AtomRemove(*part, atom);
+  }
+  return *part;
 }
 
 static void change(AtomContainer description, BigEndianReader in) {
@@ -54,9 +72,10 @@ static void change(AtomContainer description, BigEndianReader in) {
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   static ToolboxDialog* const dialog = start();
-  ParameterDescription description;
-  describeEveryKind(description);
-  change(description, BigEndianReader(data, std::min<std::size_t>(size, 256)));
+  BigEndianReader in(data, std::min<std::size_t>(size, 256));
+  OwnedHandle description;
+  AtomContainerCopySubtree(partOfEveryKind(in.u8()), rootAtom, description.place());
+  change(description, in);
 
   OwnedHandle values;
   AtomContainerNew(values.place());

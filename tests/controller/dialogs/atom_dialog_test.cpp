@@ -16,6 +16,7 @@
 #include "support/dialog_user.h"
 #include "support/handles.h"
 #include "support/screenshots.h"
+#include "support/stand_ins.h"
 #include "support/test_codec.h"
 
 namespace lumenfold {
@@ -474,10 +475,20 @@ TEST_F(AtomDialog, FieldsTakeDroppedTextsAndWellsPictures) {
   EXPECT_FALSE(drags.target.receive);
 }
 
-TEST_F(AtomDialog, AClickOnAWellAsksForAnImageFile) {
+struct GreenImporter {
+  std::int32_t picture(RecordedPicture*** out) {
+    *out = reinterpret_cast<RecordedPicture**>(newHandle(plainPicture(green)));
+    return noError;
+  }
+};
+
+TEST_F(AtomDialog, WellsTakeImageFilesThatAreChosenOrDropped) {
+  const StandIn<GreenImporter, Accepts<GraphicImporterSetDataReference>,
+                Answers<GraphicImporterGetAsPicture, &GreenImporter::picture>>
+      importer(graphicImporterType, "PICT"_4cc);
   const TemporaryFolder folder;
-  const std::string file = std::string(512, 0) + plainPicture(green);
-  folder.write("green.pct", {file.begin(), file.end()});
+  folder.write("green.pct", "any");
+  Drags drags;
   buildEveryKind();
   AtomDialogShowPage(dialog, state, 1);
   user.wait(300);
@@ -485,6 +496,12 @@ TEST_F(AtomDialog, AClickOnAWellAsksForAnImageFile) {
   user.wait(500).type(folder.path("green.pct")).key(platform::VK_RETURN);
   user.wait(500).then([&] { EXPECT_EQ(pixelOf(numberOf(ripple::backdrop)), 0x00FF00u); });
   run();
+  const FileSpec file = folder.spec("green.pct");
+  const std::string flavor =
+      std::string(10, 0).append(reinterpret_cast<const char*>(&file), sizeof file);
+  drags.drop("hfs "_4cc, flavor, itemMiddle(dialog, numberOf(ripple::backdrop, endSide)));
+  AtomDialogReadValues(dialog, state, values);
+  EXPECT_EQ(valueOf(ripple::backdrop), plainPicture(green));
 }
 
 }  // namespace

@@ -66,11 +66,10 @@ TEST_F(Progress, StandsAThirdDownTheScreenOrAWindow) {
   const Rectangle bounds{100, 200, 456, 600};
   ToolboxWindow* const window = CreateNativeWindow(nullptr, &bounds, CountedString(), true,
                                                    windowFrame::plain, inFront, false, 0);
-  SetCurrentPort(window);
-  EraseRectangle(&window->portRect);  // the port learns where it is
   const platform::POINT origin = pointIn(window, {0, 0});
   StdProgressPlaceNearWindow(progress, window);
-  EXPECT_EQ(corner(), std::pair(origin.x + 60, origin.y + 100));
+  EXPECT_EQ(corner(), std::pair(origin.x + (window->portRect.right - 280) / 2,
+                                origin.y + (window->portRect.bottom - 56) / 3));
   StdProgressCloseDialog(progress);
   EXPECT_EQ(GetFrontWindow(), window);
   DisposeWindowRecord(window);
