@@ -3,8 +3,6 @@
 #include <lumenfold/image_descriptions.h>
 #include <lumenfold/regions.h>
 
-#include <mutex>
-
 #include "codecs/format_codec.h"
 #include "codecs/jpeg/decoder.h"
 #include "drawing/geometry/rectangles.h"
@@ -53,7 +51,8 @@ struct Codec : FormatCodec {
   Window clip = everywhere;
   bool examinedSinceLastFrame = false;
 
-  std::recursive_mutex decoding;  // guards the decoder: bands with a time come on another thread
+  /// The band's that runs, on whichever thread: the manager finishes waiting frames before it has
+  /// one drawn at once.
   std::unique_ptr<Decoder> decoder;
 };
 
@@ -294,7 +293,6 @@ std::int32_t decodeBand(Codec& codec, BandDecodeRecord* band) {
   BandState& state = bandStateOf<BandState>(band);
   state.target.address = band->destinationAddress;
   state.target.rowBytes = band->rowBytes;
-  const std::lock_guard lock(codec.decoding);
   Decoder& decoder = *codec.decoder;
   if (state.resetsQuantisers) decoder.useStandardQuantisers();
   if (state.isFirst)
