@@ -1,29 +1,36 @@
 #include "platform/host/keys.h"
 
+#include <lumenfold/platform/desktop.h>
+#include <lumenfold/platform/input.h>
+
+#include <algorithm>
+#include <bit>
 #include <utility>
+
+#include "platform/gdi/text_run.h"
+#include "platform/user/input_state.h"
 
 namespace lumenfold::platform::host {
 namespace {
 
 constexpr int firstFunctionKey = 0x70;
 
+/// The right alt key is not among them: many layouts make characters with it.
 constexpr std::pair<SDL_Keycode, int> namedKeys[] = {
-    {SDLK_BACKSPACE, 0x08},   {SDLK_TAB, 0x09},       {SDLK_RETURN, 0x0D},
-    {SDLK_KP_ENTER, 0x0D},    {SDLK_LSHIFT, 0x10},    {SDLK_RSHIFT, 0x10},
-    {SDLK_LCTRL, 0x11},       {SDLK_RCTRL, 0x11},     {SDLK_LALT, 0x12},
-    {SDLK_RALT, 0x12},        {SDLK_CAPSLOCK, 0x14},  {SDLK_ESCAPE, 0x1B},
-    {SDLK_SPACE, 0x20},       {SDLK_PAGEUP, 0x21},    {SDLK_PAGEDOWN, 0x22},
-    {SDLK_END, 0x23},         {SDLK_HOME, 0x24},      {SDLK_LEFT, 0x25},
-    {SDLK_UP, 0x26},          {SDLK_RIGHT, 0x27},     {SDLK_DOWN, 0x28},
-    {SDLK_INSERT, 0x2D},      {SDLK_DELETE, 0x2E},    {SDLK_SEMICOLON, 0xBA},
-    {SDLK_EQUALS, 0xBB},      {SDLK_COMMA, 0xBC},     {SDLK_MINUS, 0xBD},
-    {SDLK_PERIOD, 0xBE},      {SDLK_SLASH, 0xBF},     {SDLK_BACKQUOTE, 0xC0},
-    {SDLK_LEFTBRACKET, 0xDB}, {SDLK_BACKSLASH, 0xDC}, {SDLK_RIGHTBRACKET, 0xDD},
-    {SDLK_QUOTE, 0xDE},
+    {SDLK_BACKSPACE, 0x08}, {SDLK_TAB, 0x09},          {SDLK_RETURN, 0x0D},
+    {SDLK_KP_ENTER, 0x0D},  {SDLK_LSHIFT, 0x10},       {SDLK_RSHIFT, 0x10},
+    {SDLK_LCTRL, 0x11},     {SDLK_RCTRL, 0x11},        {SDLK_LALT, 0x12},
+    {SDLK_CAPSLOCK, 0x14},  {SDLK_ESCAPE, 0x1B},       {SDLK_SPACE, 0x20},
+    {SDLK_PAGEUP, 0x21},    {SDLK_PAGEDOWN, 0x22},     {SDLK_END, 0x23},
+    {SDLK_HOME, 0x24},      {SDLK_LEFT, 0x25},         {SDLK_UP, 0x26},
+    {SDLK_RIGHT, 0x27},     {SDLK_DOWN, 0x28},         {SDLK_INSERT, 0x2D},
+    {SDLK_DELETE, 0x2E},    {SDLK_SEMICOLON, 0xBA},    {SDLK_EQUALS, 0xBB},
+    {SDLK_COMMA, 0xBC},     {SDLK_MINUS, 0xBD},        {SDLK_PERIOD, 0xBE},
+    {SDLK_SLASH, 0xBF},     {SDLK_BACKQUOTE, 0xC0},    {SDLK_LEFTBRACKET, 0xDB},
+    {SDLK_BACKSLASH, 0xDC}, {SDLK_RIGHTBRACKET, 0xDD}, {SDLK_QUOTE, 0xDE},
 };
 
-}  // namespace
-
+/// 0 for a key that the desktop doesn't have.
 int keyCodeOf(SDL_Keycode key) {
   if (key >= SDLK_a && key <= SDLK_z) return 'A' + (key - SDLK_a);
   if (key >= SDLK_0 && key <= SDLK_9) return '0' + (key - SDLK_0);
@@ -31,6 +38,55 @@ int keyCodeOf(SDL_Keycode key) {
   for (const auto& [known, code] : namedKeys)
     if (known == key) return code;
   return 0;
+}
+
+/// The first character of a text, which loses it.
+char32_t takeCharacter(std::string_view& utf8) {
+  const auto first = static_cast<std::uint8_t>(utf8.front());
+  const int leadingOnes = std::countl_one(first);
+  const std::string_view bytes = utf8.substr(0, std::max(leadingOnes, 1));
+  utf8.remove_prefix(bytes.size());
+  char32_t character = first & 0x7F >> leadingOnes;
+  for (const char each : bytes.substr(1)) character = character << 6 | (each & 0x3F);
+  return character;
+}
+
+/// 0 for one that the code page doesn't have.
+char inCodePage(char32_t character) {
+  for (int code = ' '; code <= 0xFF; ++code)
+    if (const char byte = static_cast<char>(code); charactersOf(&byte, 1)[0] == character)
+      return byte;
+  return 0;
+}
+
+}  // namespace
+
+void Keyboard::change(const SDL_KeyboardEvent& event) {
+  const int key = keyCodeOf(event.keysym.sym);
+  commandKeyIsHeld_ = event.keysym.mod & (KMOD_CTRL | KMOD_LALT);
+  if (event.state != SDL_PRESSED)
+    desktop::releaseKey(key);
+  else if (commandKeyIsHeld_ || key < VK_SPACE)  // these make the same on every layout
+    desktop::pressKey(key);
+  else
+    waitingKey_ = key;
+}
+
+void Keyboard::type(std::string_view utf8) {
+  if (commandKeyIsHeld_) return;
+  while (!utf8.empty()) {
+    const char character = inCodePage(takeCharacter(utf8));
+    if (waitingKey_ != 0) {
+      desktop::pressKey(std::exchange(waitingKey_, 0), character);
+    } else if (character != 0) {
+      desktop::pressKey(otherCharacterKey, character);
+      desktop::releaseKey(otherCharacterKey);
+    }
+  }
+}
+
+void Keyboard::flush() {
+  if (waitingKey_ != 0) desktop::pressKey(std::exchange(waitingKey_, 0), 0);
 }
 
 }  // namespace lumenfold::platform::host

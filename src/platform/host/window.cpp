@@ -58,6 +58,7 @@ class Window {
     do {
       pass(event);
     } while (sdl_.PollEvent(&event));
+    keyboard_.flush();
     return true;
   }
 
@@ -76,6 +77,8 @@ class Window {
   }
 
   void pass(const SDL_Event& event) {
+    if (event.type == SDL_TEXTINPUT) return keyboard_.type(event.text.text);
+    keyboard_.flush();
     switch (event.type) {
       case SDL_MOUSEMOTION:
         return desktop::moveMouse(event.motion.x, event.motion.y);
@@ -86,9 +89,7 @@ class Window {
         return event.button.state == SDL_PRESSED ? desktop::pressMouse() : desktop::releaseMouse();
       case SDL_KEYDOWN:
       case SDL_KEYUP:
-        if (const int key = keyCodeOf(event.key.keysym.sym))
-          event.key.state == SDL_PRESSED ? desktop::pressKey(key) : desktop::releaseKey(key);
-        return;
+        return keyboard_.change(event.key);
       case SDL_DROPFILE: {
         SDL_Point mouse, corner;
         sdl_.GetGlobalMouseState(&mouse.x, &mouse.y);  // no motion is reported during a drag
@@ -106,6 +107,7 @@ class Window {
 
   const Sdl& sdl_;
   SDL_Window* window_ = nullptr;
+  Keyboard keyboard_;
   int width_ = 0, height_ = 0;
   bool damaged_ = false;
 };

@@ -51,4 +51,7 @@ char characterOfKey(int key, const std::bitset<256>& down);
 void runInputScript();
 bool hasInputScript();
 
+/// Stands for a character that no key has.
+inline constexpr int otherCharacterKey = 0xE7;
+
 }  // namespace lumenfold::platform

@@ -23,9 +23,6 @@ constexpr SignKey signKeys[] = {
     {0xBF, '/', '?'}, {0xC0, '`', '~'}, {0xDB, '[', '{'}, {0xDC, '\\', '|'}, {0xDD, ']', '}'},
     {0xDE, '\'', '"'}};
 
-/// Stands for a character that no key has.
-constexpr int otherCharacterKey = 0xE7;
-
 UserDeed& addDeed(int key, bool down) {
   constexpr std::size_t mostDeeds = 4096;
   Input& now = input();

@@ -31,8 +31,12 @@ void extendTo(const OpenText& edit, Span reached) {
 /// Blanks, returns and a change of style end a word.
 Span wordAt(const OpenText& edit, int offset) {
   const ToolboxTextEdit& record = **edit.handle();
-  Span span = edit.isStyled() ? spanOfRun(record, runAt(record, offset)) : Span{0, edit->length};
   const std::string_view text = edit.text();
+  // The right half of a word's last letter already gives the offset of the blank behind it.
+  if (offset > 0 && offset < edit->length && text[offset] == ' ' && text[offset - 1] != '\r' &&
+      text[offset - 1] != ' ')
+    --offset;
+  Span span = edit.isStyled() ? spanOfRun(record, runAt(record, offset)) : Span{0, edit->length};
   span.start = std::max(span.start, static_cast<int>(text.substr(0, offset).rfind('\r') + 1));
   span.end = static_cast<int>(std::min<std::size_t>(span.end, text.find('\r', offset)));
   TextRange word{};
@@ -129,10 +133,10 @@ const OperationList selectingOperations{operations};
 }  // namespace
 
 void moveSelection(const OpenText& edit, TextEditKeyCode arrow) {
-  constexpr int shiftKey = 56, wordKey = 58;
   KeyMap keys{};
   GetModifierKeyMap(&keys);
-  const bool extends = keys.isDown(shiftKey), backwards = arrow == editLeft || arrow == editUp;
+  const bool extends = keys.isDown(keyCode::shift),
+             backwards = arrow == editLeft || arrow == editUp;
   const bool sideways = arrow == editLeft || arrow == editRight;
   const Span selection = edit.selection();
   const auto keepColumnOf = [&edit](int offset) {
@@ -150,7 +154,7 @@ void moveSelection(const OpenText& edit, TextEditKeyCode arrow) {
   if (!sideways)
     reached = stepUpOrDown(edit, moving, backwards);
   else if (extends || selection.isEmpty())
-    reached = stepSideways(edit, moving, backwards ? -1 : 1, keys.isDown(wordKey));
+    reached = stepSideways(edit, moving, backwards ? -1 : 1, keys.isDown(keyCode::controlWithAlt));
   const int anchor = extends ? resting : reached;
   edit.setAnchor({anchor, anchor}, true);
   extendTo(edit, {reached, reached});

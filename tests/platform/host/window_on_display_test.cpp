@@ -7,6 +7,7 @@
 #include <signal.h>
 
 #include "support/real_display.h"
+#include "support/test_windows.h"
 
 using namespace lumenfold;
 namespace desktop = platform::desktop;
@@ -22,6 +23,24 @@ void paintScreen(RGBTriple color, Rectangle where) {
 }
 
 bool showsDesktop() { return windowScreenshot().pixels == desktop::picture(true).pixels; }
+
+/// The characters that a window gets, up to an escape.
+std::string charactersOfKeys(const std::string& keys) {
+  using namespace platform;
+  dispatchMessages();  // what the user did before
+  const TestWindow window({50, 50, 100, 200});
+  run("xdotool key " + keys + " Escape");
+  std::string typed;
+  eventually([&typed] {
+    for (MSG message; PeekMessageA(&message, nullptr, 0, 0, PM_REMOVE);) {
+      if (message.message == WM_CHAR) typed += static_cast<char>(message.wParam);
+      TranslateMessage(&message);
+      DispatchMessageA(&message);
+    }
+    return typed.ends_with('\x1B');
+  });
+  return typed;
+}
 
 TEST(HostWindow, ShowsTheDesktopAndTakesMouseAndKeys) {
   ASSERT_TRUE(desktop::hasDisplay());
@@ -42,6 +61,10 @@ TEST(HostWindow, ShowsTheDesktopAndTakesMouseAndKeys) {
   run("xdotool mouseup 1 keyup a");
   EXPECT_TRUE(eventually([] { return !platform::GetAsyncKeyState(platform::VK_LBUTTON); }));
   EXPECT_TRUE(eventually(showsDesktop)) << "with the cursor";
+  EXPECT_EQ(charactersOfKeys("b B KP_Multiply Caps_Lock c Caps_Lock ctrl+c Return"),
+            "bB*C\3\r\x1B");
+  run("setxkbmap de");
+  EXPECT_EQ(charactersOfKeys("odiaeresis slash at EuroSign"), "\xF6/@\x80\x1B");
 
   LibraryTerminate();
   desktop::setMode({.width = 320, .height = 200, .bitsPerPixel = 8});

@@ -4,6 +4,7 @@
 #include <lumenfold/platform/desktop.h>
 #include <lumenfold/platform/input.h>
 
+#include <functional>
 #include <random>
 #include <string>
 #include <vector>
@@ -132,6 +133,41 @@ TEST_P(PlainAndStyled, RandomEditsEqualAStringAndAFreshLayout) {
   }
 }
 
+/// Caret and highlight are inversions: one that is forgotten or done twice stays on the screen.
+TEST_P(PlainAndStyled, AnActiveRecordLeavesNoMarksWhateverIsDone) {
+  std::mt19937 random(7);
+  const Editor edit(GetParam(), randomText(random, 150), {10, 10, 80, 130});
+  TextEditSetAutoView(true, edit);
+  TextEditActivate(edit);
+  const auto below = [&](int limit) { return static_cast<std::int16_t>(random() % limit); };
+  const std::function<void()> deeds[] = {
+      [&] { edit.type(randomText(random, 1)); },
+      [&] { TextEditKey(editBackspace, edit); },
+      [&] { TextEditKey(editLeft + below(4), edit); },
+      [&] {
+        below(2) ? desktop::pressKey(platform::VK_SHIFT) : desktop::releaseKey(platform::VK_SHIFT);
+      },
+      [&] {
+        TextEditClick({below(90), below(140)}, below(2), edit);
+      },
+      [&] { TextEditCut(edit); },
+      [&] { below(2) ? TextEditStyledPaste(edit) : TextEditPaste(edit); },
+      [&] { TextEditInsert("some more\rwords ", 16, edit); },
+      [&] { TextEditPinnedScroll(0, below(60) - 30, edit); },
+      [&] { below(3) ? TextEditActivate(edit) : TextEditDeactivate(edit); },
+      [&] {
+        const TextStyle style{.size = std::int16_t(9 + below(10))};
+        TextEditSetStyle(styleSize, &style, true, edit);
+      }};
+  for (int step = 0; step < 200; ++step) {
+    const int deed = below(std::size(deeds));
+    deeds[deed]();
+    const std::string pixels = edit.pixels();
+    ASSERT_TRUE(pixels == edit.freshPixels()) << "step " << step << ", deed " << deed;
+  }
+  desktop::releaseKey(platform::VK_SHIFT);
+}
+
 TEST_P(PlainAndStyled, LinesBreakAtBlanksAndReturnsAndOffsetsHavePoints) {
   const Editor edit(GetParam(), "The quick brown fox jumps over the dog\rnext\r");
   ASSERT_EQ(edit->lineCount, 3);
@@ -178,6 +214,8 @@ TEST_P(PlainAndStyled, TheMouseSelects) {
   EXPECT_EQ(click(6, false, {20, 2}), Selection(2, 6));
   click(15, false);
   EXPECT_EQ(click(15, false, {9}), Selection(8, 18)) << "by words, and a return ends one";
+  click(3, false);
+  EXPECT_EQ(click(3, false), Selection(0, 3)) << "at the word's right edge";
 }
 
 TEST_P(PlainAndStyled, ArrowsMoveAndExtend) {
