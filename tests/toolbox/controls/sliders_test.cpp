@@ -2,6 +2,7 @@
 #include <lumenfold/memory.h>
 #include <lumenfold/sliders.h>
 
+#include "support/belongings.h"
 #include "support/compiled_resources.h"
 #include "support/control_sheet.h"
 #include "toolbox/controls/sliders/number_text.h"
@@ -100,7 +101,7 @@ TEST_F(PictureSlider, IsDrawnFromTheClientsResources) {
 
 TEST_F(PictureSlider, FollowsTheMouseSnapsAndFallsBack) {
   const ControlHandle free = add(sliderWithoutSnapping);
-  for (const auto& [way, value] : {std::pair{55, 275}, {3, 15}, {220, 995}, {-10, 0}}) {
+  for (const auto& [way, value] : {std::pair{55, 275}, {3, 15}, {220, 1000}, {-10, 0}}) {
     drag(free, way);
     EXPECT_EQ(ControlGetValue(free), value);
   }
@@ -111,7 +112,7 @@ TEST_F(PictureSlider, FollowsTheMouseSnapsAndFallsBack) {
   ControlDispose(free);
 
   const ControlHandle snapping = add(0);
-  for (const auto& [way, value] : {std::pair{55, 250}, {75, 375}, {195, 1000}}) {
+  for (const auto& [way, value] : {std::pair{55, 250}, {75, 375}, {195, 1000}, {100, 500}, {225, 1000}}) {
     drag(snapping, way);
     EXPECT_EQ(ControlGetValue(snapping), value);
   }
@@ -122,6 +123,23 @@ TEST_F(PictureSlider, FollowsTheMouseSnapsAndFallsBack) {
   const ControlHandle empty = add(0, 0);
   drag(empty, 100);
   EXPECT_EQ(thumbOf(empty).left, 24);
+}
+
+TEST_F(PictureSlider, AndTheLevelSliderLeaveNothingBehindHoweverNarrow) {
+  const auto clickEach = [&] {
+    for (const int definition : {controlDefinition::slider, controlDefinition::levelSlider})
+      for (const std::int16_t right : {41, 52, 252}) {  // the first two are as wide as a thumb
+        const ControlHandle slider = sheet.add(definition, {40, 20, 90, right}, "", 5, 0, 100);
+        const Rectangle thumb = thumbOf(slider);
+        user.drag(sheet.at(thumb.left + 7, thumb.top + 6), sheet.at(45, thumb.top + 6));
+        user.finish();
+        ControlDispose(slider);
+      }
+  };
+  clickEach();
+  const auto before = belongings();
+  clickEach();
+  EXPECT_EQ(belongings(), before);
 }
 
 TEST(PictureSliderWithoutPictures, IsNotThere) {

@@ -133,6 +133,20 @@ TEST_F(FileDialogs, SavingAsksBeforeItOverwrites) {
   EXPECT_EQ(std::tuple(legacy.good, textOf(legacy.name)), std::tuple(1, folder.path("a.txt")));
 }
 
+TEST_F(FileDialogs, TheLegacyFormsAnswerToo) {
+  constexpr FourCharacterCode text = "TEXT"_4cc;
+  LegacyFileDialogReply legacy;
+  user.clickAt(fileDialogRow(1)).key(VK_RETURN);
+  user.during([&] { OpenFileDialogLegacy({}, nullptr, nullptr, 1, &text, nullptr, &legacy); });
+  EXPECT_EQ(std::tuple(legacy.good, textOf(legacy.name), legacy.type),
+            std::tuple(1, folder.path("a.txt"), text));
+
+  user.then([] { EXPECT_EQ(DialogCountItems(frontDialog()), 16); });
+  user.key(VK_RETURN).key(VK_ESCAPE).key(VK_ESCAPE);  // "No", and "Cancel"
+  user.during([&] { SaveFileDialogCustom({}, nullptr, legacy.name, nullptr, &legacy, 128, nullptr); });
+  EXPECT_FALSE(legacy.good);
+}
+
 TEST_F(FileDialogs, AClientsItemsLieAroundTheSystemsControlsAndReachTheHook) {
   user.wait(200).then([&] {
     EXPECT_EQ(GetWindowReference(listener.dialog), "stdf"_4cc);

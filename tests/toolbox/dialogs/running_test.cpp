@@ -37,6 +37,9 @@ items 200 {
 }
 dialog 300 "" { bounds 10 10 50 50 window 1 }
 items 300 { }
+items 400 { control 110 10 130 190 400 }
+control 400 "" { bounds 0 0 20 180 minimum 400 definition 1008 }
+menu 400 "" { item "Small" item "Large" }
 )";
 enum Item { ok = 1, cancel, label, name, grey, loop, userItem, greyUserItem };
 using Hits = std::vector<int>;
@@ -107,6 +110,15 @@ TEST_F(Running, ReturnAndEscapeHitTheirItemsWhileTheseAreActive) {
   ControlSetHilite(itemControl(dialog, ok), inactiveHilite);
   user.key(VK_RETURN).key(VK_ESCAPE);
   EXPECT_EQ(run(), Hits{cancel});
+}
+
+TEST_F(Running, AListThatHasDroppedDownKeepsReturnAndEscape) {
+  constexpr int popUp = greyUserItem + 1;
+  DialogAppendItems(dialog, LoadResourceById("DITL"_4cc, 400), appendMethod::overlay);
+  user.clickAt(dialogItem(popUp)).key(VK_ESCAPE);
+  user.clickAt(dialogItem(popUp)).key(platform::VK_DOWN).key(VK_RETURN).key(VK_ESCAPE);
+  EXPECT_EQ(run(), (Hits{popUp, cancel}));
+  EXPECT_EQ(ControlGetValue(itemControl(dialog, popUp)), 2);
 }
 
 TEST_F(Running, TabWalksTheControlsThatTakeTheFocus) {

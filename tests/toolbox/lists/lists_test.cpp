@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <lumenfold/component_tables.h>
 #include <lumenfold/lists.h>
 #include <lumenfold/memory.h>
 
@@ -188,6 +189,22 @@ TEST_F(Lists, WithColumnsSelectSingleCells) {
   user.key(VK_END);
   user.finish();
   EXPECT_EQ(selection(), std::vector{290});
+}
+
+TEST_F(Lists, AViewThatIsMadeLaterKnowsTheSelectionFlags) {
+  for (const auto& [flags, expected] : {std::pair{+listSelection::onlyOne, std::vector{30}},
+                                        {+listSelection::clicksToggle, {10, 30}}}) {
+    makeFilled(5, 1);
+    (*list)->selectionFlags = static_cast<std::uint8_t>(flags);
+    const OwnedInstance onTop(OpenFirstMatchingInstance(listComponentType, listComponentType));
+    ListViewCreate(onTop, list);
+    user.click(line(1)).click(line(3));
+    user.finish();
+    ListViewEnable(onTop, false);
+    user.click(line(2));
+    user.finish();
+    EXPECT_EQ(selection(), expected);
+  }
 }
 
 TEST_F(Lists, DrawPicturesOrWhatTheClientWants) {

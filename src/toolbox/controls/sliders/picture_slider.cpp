@@ -278,7 +278,7 @@ class PictureSlider {
       const PointVH mouse = mouseInPort();
       if (isInside(mouse, slopArea())) {
         const int wanted = mouse.h - grip;
-        int reached = std::max<int>(track_.left, std::min(wanted, limit().right - 1));
+        int reached = std::max<int>(track_.left, std::min<int>(wanted, limit().right));
         if (reached != left) reached = snap(wanted, lastMark).value_or(reached);
         if (std::exchange(left, reached) != reached) moveThumbTo(reached);
       } else {
