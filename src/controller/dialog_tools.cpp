@@ -135,14 +135,6 @@ ComponentReference findComponentOf(FourCharacterCode type, FourCharacterCode sub
   return subtype != 0 ? FindNextMatchingComponent(0, &wanted) : 0;
 }
 
-std::string nameOfComponent(ComponentReference component) {
-  const OwnedHandle name(AllocateHandle(0));
-  ComponentDescription description;
-  GetComponentDescription(component, &description, name, nullptr, nullptr);
-  BigEndianReader in(bytesOf(name));
-  return std::string(charactersOf(in.take(in.u8())));
-}
-
 DialogResourceStart* loadDialogResource(std::int16_t id) {
   const auto bytes = bytesOf(LoadResourceById("DLOG"_4cc, id));
   if (bytes.size() < sizeof(DialogResourceStart)) return nullptr;

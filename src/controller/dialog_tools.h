@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "components/component_names.h"
 #include "storage/resource_files.h"
 
 namespace lumenfold {
@@ -67,7 +68,6 @@ struct NamedFormat {
 std::vector<NamedFormat> offeredSoundCompressors();
 /// 0 when there is none; subtype 0 is no wildcard here.
 ComponentReference findComponentOf(FourCharacterCode type, FourCharacterCode subtype);
-std::string nameOfComponent(ComponentReference component);
 
 /// A component's resource file is open, and current, while it lives.
 class ComponentResourcesScope {

@@ -7,7 +7,7 @@
 
 #include "movie/core/library_resources.h"
 #include "toolbox/dialogs/dialogs.h"
-#include "toolbox/dialogs/window_port_scope.h"
+#include "toolbox/windows/window_port_scope.h"
 
 namespace lumenfold {
 namespace {

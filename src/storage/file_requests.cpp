@@ -56,8 +56,8 @@ ErrorCode close(FileParamBlock* block) { return closeFork(block->file); }
 template <Direction direction>
 ErrorCode transferBlock(FileParamBlock* block) {
   FileParamBlock::Transfer& asked = block->transfer;
-  TransferRequest request = {direction, asked.buffer, asked.requestedCount, asked.positioning,
-                             asked.offset};
+  FileTransfer request = {direction, asked.buffer, asked.requestedCount, asked.positioning,
+                          asked.offset};
   const ErrorCode error = transfer(block->file, &request);
   asked.actualCount = request.moved;
   asked.offset = request.position;
@@ -76,7 +76,7 @@ ErrorCode transferLater(FileParamBlock* block) {
 ErrorCode transferCount(FileReference file, Direction direction, std::int32_t* count,
                         void* buffer) {
   if (!count) return parameterError;
-  TransferRequest request = {direction, buffer, *count};
+  FileTransfer request = {direction, buffer, *count};
   const ErrorCode error = transfer(file, &request);
   *count = request.moved;
   return error;

@@ -20,7 +20,7 @@ struct Job {
 /// The result goes last: from then on a caller who watches it may use the block again. The open is
 /// let go between the result and the completion routine, which may start the next transfer or close
 /// the file.
-void tellCaller(FileParamBlock* block, const TransferRequest& outcome, ErrorCode result,
+void tellCaller(FileParamBlock* block, const FileTransfer& outcome, ErrorCode result,
                 TransferScope& scope) {
   const auto completion = block->completion;
   block->transfer.actualCount = outcome.moved;
@@ -33,7 +33,7 @@ void tellCaller(FileParamBlock* block, const TransferRequest& outcome, ErrorCode
 void perform(Job job) {
   const std::int64_t moved = moveBytes(job.plan);
   const ErrorCode result = settleTransfer(job.plan, moved);
-  TransferRequest outcome = {};
+  FileTransfer outcome = {};
   outcome.moved = in32Bits(moved);
   outcome.position = reportedPosition(*job.plan.open);
   tellCaller(job.block, outcome, result, job.scope);
@@ -107,8 +107,8 @@ ErrorCode startTransfer(FileParamBlock* block, Direction direction) {
   if (asked.requestedCount < 0 || !asked.buffer) return parameterError;
   auto open = findOpenFork(block->file);
   if (!open) return fileNotOpenError;
-  TransferRequest request = {direction, asked.buffer, asked.requestedCount, asked.positioning,
-                             asked.offset};
+  FileTransfer request = {direction, asked.buffer, asked.requestedCount, asked.positioning,
+                          asked.offset};
   std::atomic_ref(block->result).store(1, std::memory_order_relaxed);
 
   const bool untilNewline = asked.positioning & 0x80;

@@ -57,7 +57,7 @@ std::int64_t countUpTo(int character, const void* buffer, std::int64_t count) {
 /// A write may begin behind the fork's end, which then follows. One from the end first lengthens
 /// the fork as far as its offset and count reach, and is then placed so that it ends where that
 /// does.
-ErrorCode placeWrite(const OpenFork& open, const TransferRequest& request, std::int64_t count,
+ErrorCode placeWrite(const OpenFork& open, const FileTransfer& request, std::int64_t count,
                      std::int64_t* out) {
   const std::int64_t length = lengthOf(open);
   *out = (request.positioning & 3) == fromEnd
@@ -68,14 +68,14 @@ ErrorCode placeWrite(const OpenFork& open, const TransferRequest& request, std::
 }
 
 /// Whether a transfer can be served while the fork is not on the disk yet.
-bool isKept(const OpenFork& open, const TransferRequest& request) {
+bool isKept(const OpenFork& open, const FileTransfer& request) {
   std::int64_t start;
   return request.direction == Direction::read ||
          placeWrite(open, request, request.count, &start) != noError ||
          start + request.count <= static_cast<std::int64_t>(open.deferred->bytes.size());
 }
 
-ErrorCode writeKept(OpenFork& open, TransferRequest* request) {
+ErrorCode writeKept(OpenFork& open, FileTransfer* request) {
   DeferredContents& kept = *open.deferred;
   const std::int64_t count =
       countUpTo(endCharacter(request->positioning), request->buffer, request->count);
@@ -88,7 +88,7 @@ ErrorCode writeKept(OpenFork& open, TransferRequest* request) {
   return noError;
 }
 
-ErrorCode readKept(OpenFork& open, TransferRequest* request) {
+ErrorCode readKept(OpenFork& open, FileTransfer* request) {
   if (const ErrorCode error = movePosition(open, request->positioning, request->offset))
     return error;
   const std::uint8_t* from = open.deferred->bytes.data() + open.position;
@@ -101,7 +101,7 @@ ErrorCode readKept(OpenFork& open, TransferRequest* request) {
   return count == left && left < request->count ? endOfFileError : noError;
 }
 
-ErrorCode transferKept(OpenFork& open, TransferRequest* request) {
+ErrorCode transferKept(OpenFork& open, FileTransfer* request) {
   const std::lock_guard lock(open.fork->mutex);
   return request->direction == Direction::read ? readKept(open, request) : writeKept(open, request);
 }
@@ -123,7 +123,7 @@ std::int64_t readUpTo(int character, const PlannedTransfer& plan) {
   return done;
 }
 
-ErrorCode transferStored(std::shared_ptr<OpenFork> open, TransferRequest* request) {
+ErrorCode transferStored(std::shared_ptr<OpenFork> open, FileTransfer* request) {
   PlannedTransfer plan;
   if (const ErrorCode error = planTransfer(std::move(open), *request, &plan)) return error;
   const int character = endCharacter(request->positioning);
@@ -140,7 +140,7 @@ ErrorCode transferStored(std::shared_ptr<OpenFork> open, TransferRequest* reques
 
 }  // namespace
 
-ErrorCode planTransfer(std::shared_ptr<OpenFork> open, const TransferRequest& request,
+ErrorCode planTransfer(std::shared_ptr<OpenFork> open, const FileTransfer& request,
                        PlannedTransfer* out) {
   if (open->file == platform::FileHandle::none) return fileNotOpenError;  // closed meanwhile
   std::int64_t count = request.count;
@@ -190,7 +190,7 @@ std::int32_t reportedPosition(OpenFork& open) {
   return in32Bits(open.position);
 }
 
-ErrorCode transferHeld(const std::shared_ptr<OpenFork>& open, TransferRequest* request) {
+ErrorCode transferHeld(const std::shared_ptr<OpenFork>& open, FileTransfer* request) {
   if (open->deferred && !isKept(*open, *request) && makeDeferredFork(*open) != noError)
     return inputOutputError;
   const ErrorCode error =
@@ -199,7 +199,7 @@ ErrorCode transferHeld(const std::shared_ptr<OpenFork>& open, TransferRequest* r
   return error;
 }
 
-ErrorCode transfer(FileReference reference, TransferRequest* request) {
+ErrorCode transfer(FileReference reference, FileTransfer* request) {
   if (request->count < 0 || !request->buffer) return parameterError;
   const auto open = findOpenFork(reference);
   if (!open) return fileNotOpenError;

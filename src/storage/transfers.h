@@ -8,7 +8,7 @@ namespace lumenfold {
 enum class Direction { read, write };
 
 /// A transfer as a caller asks for it, and what has become of it.
-struct TransferRequest {
+struct FileTransfer {
   Direction direction;
   void* buffer;
   std::int32_t count;
@@ -18,7 +18,7 @@ struct TransferRequest {
   std::int32_t moved = 0;
   std::int32_t position = 0;  // after the transfer
 };
-ErrorCode transfer(FileReference reference, TransferRequest* request);
+ErrorCode transfer(FileReference reference, FileTransfer* request);
 
 /// Reads or writes on the file worker's thread. Once the block's request is accepted the answer is
 /// 0, and the block tells how it went. At most 32 transfers wait, a further one is done at once.
@@ -43,8 +43,8 @@ struct PlannedTransfer {
   std::int64_t fileOffset;
 };
 /// These two expect the open to be held by a TransferScope.
-ErrorCode transferHeld(const std::shared_ptr<OpenFork>& open, TransferRequest* request);
-ErrorCode planTransfer(std::shared_ptr<OpenFork> open, const TransferRequest& request,
+ErrorCode transferHeld(const std::shared_ptr<OpenFork>& open, FileTransfer* request);
+ErrorCode planTransfer(std::shared_ptr<OpenFork> open, const FileTransfer& request,
                        PlannedTransfer* out);
 /// Moves the bytes; answers how many, or -1.
 std::int64_t moveBytes(const PlannedTransfer& plan);

@@ -18,7 +18,7 @@
 #include "movie/display/regions.h"
 #include "movie/exchange/component_search.h"
 #include "toolbox/dialogs/dialogs.h"
-#include "toolbox/dialogs/window_port_scope.h"
+#include "toolbox/windows/window_port_scope.h"
 
 namespace lumenfold {
 namespace {

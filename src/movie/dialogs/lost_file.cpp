@@ -6,7 +6,7 @@
 #include "movie/dialogs/texts.h"
 #include "movie/files/lost_files.h"
 #include "storage/native_text.h"
-#include "toolbox/dialogs/window_port_scope.h"
+#include "toolbox/windows/window_port_scope.h"
 
 namespace lumenfold {
 namespace {

@@ -10,7 +10,7 @@
 #include "sound/files/recorder.h"
 #include "toolbox/dialogs/dialogs.h"
 #include "toolbox/dialogs/placing.h"
-#include "toolbox/dialogs/window_port_scope.h"
+#include "toolbox/windows/window_port_scope.h"
 
 namespace lumenfold {
 namespace {

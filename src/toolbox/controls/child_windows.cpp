@@ -1,10 +1,8 @@
 #include "toolbox/controls/child_windows.h"
 
-#include <lumenfold/offscreen.h>
 #include <lumenfold/platform/clock.h>
 
 #include "drawing/geometry/rectangles.h"
-#include "drawing/ports/ports.h"
 #include "toolbox/windows/window_list.h"
 #include "toolbox/windows/window_procedure.h"
 
@@ -113,17 +111,6 @@ TEXTMETRICA ChildContext::metrics() const {
   TEXTMETRICA metrics{};
   GetTextMetricsA(context_, &metrics);
   return metrics;
-}
-
-WindowPortScope::WindowPortScope(ToolboxWindow* window)
-    : port_(threadCurrentPort()), device_(threadCurrentDevice()), wasWindow_(listedWindow(port_)) {
-  SetCurrentPortAndDevice(listedWindow(window), nullptr);
-}
-
-WindowPortScope::~WindowPortScope() {
-  setThreadCurrentPort(port_);
-  setThreadCurrentDevice(device_);
-  if (wasWindow_ && !listedWindow(port_)) SetCurrentPort(nullptr);
 }
 
 }  // namespace lumenfold

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "toolbox/windows/native_geometry.h"
+#include "toolbox/windows/window_port_scope.h"
 
 namespace lumenfold {
 
@@ -108,20 +109,6 @@ class PaintScope {
  private:
   platform::HWND window_;
   platform::PAINTSTRUCT paint_{};
-};
-
-/// Makes a window the current port for a scope. A port whose window is closed meanwhile doesn't
-/// come back.
-class WindowPortScope {
- public:
-  explicit WindowPortScope(ToolboxWindow* window);
-  ~WindowPortScope();
-  WindowPortScope(const WindowPortScope&) = delete;
-
- private:
-  DrawingPort* port_;
-  GraphicsDevice** device_;
-  bool wasWindow_;
 };
 
 constexpr Rectangle rectangleOf(int top, int left, int bottom, int right) {

@@ -8,9 +8,9 @@
 #include "frame/operations.h"
 #include "toolbox/dialogs/dialogs.h"
 #include "toolbox/dialogs/modal_states.h"
-#include "toolbox/dialogs/window_port_scope.h"
 #include "toolbox/events/events.h"
 #include "toolbox/windows/window_list.h"
+#include "toolbox/windows/window_port_scope.h"
 
 namespace lumenfold {
 namespace {

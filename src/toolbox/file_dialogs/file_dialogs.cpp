@@ -11,12 +11,12 @@
 #include "storage/file_names.h"
 #include "toolbox/dialogs/dialogs.h"
 #include "toolbox/dialogs/modal_states.h"
-#include "toolbox/dialogs/window_port_scope.h"
 #include "toolbox/file_dialogs/custom_items.h"
 #include "toolbox/file_dialogs/native_layout.h"
 #include "toolbox/file_dialogs/type_filters.h"
 #include "toolbox/idle_operations.h"
 #include "toolbox/windows/native_geometry.h"
+#include "toolbox/windows/window_port_scope.h"
 
 namespace lumenfold {
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <lumenfold/offscreen.h>
+
 #include "drawing/ports/ports.h"
 #include "toolbox/windows/window_list.h"
 
@@ -8,9 +10,9 @@ namespace lumenfold {
 /// Gives the current port back, unless that was a window which a client's procedure has ended.
 class WindowPortScope {
  public:
-  /// Makes the port current, unless it is null.
-  explicit WindowPortScope(DrawingPort* port = nullptr) {
-    if (port) SetCurrentPort(port);
+  /// Makes the window current, with the screen's device, unless it is null.
+  explicit WindowPortScope(ToolboxWindow* window = nullptr) {
+    if (window) SetCurrentPortAndDevice(listedWindow(window), nullptr);
   }
   ~WindowPortScope() {
     setThreadCurrentPort(wasWindow_ && !listedWindow(port_) ? globals().windowManagerPort : port_);
