@@ -135,6 +135,15 @@ TEST_F(Menus, BecomeANativeBar) {
   EXPECT_EQ(MenuFindByCommandKey('Z'), 0);
 }
 
+TEST_F(Menus, ListTheFontsAndNothingElse) {
+  const MenuHandle menu = make(3, "Font", "");
+  MenuAddResourceNames(menu, "snd "_4cc);
+  EXPECT_EQ(MenuCountItems(menu), 0);
+  MenuAddResourceNames(menu, "FONT"_4cc);
+  const Texts names = textsOf(menu);
+  EXPECT_EQ(std::ranges::count(names, "Liberation Mono"), 1);
+}
+
 TEST_F(Menus, PopUpAndAnswerTheItemChosen) {
   DesktopUser user;
   const TestWindow window({50, 50, 300, 400});
