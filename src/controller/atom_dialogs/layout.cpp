@@ -238,6 +238,16 @@ void ParameterLayout::putControl(int item, std::int16_t kind, ControlHandle cont
   DialogSetItemInfo(dialog_, static_cast<std::int16_t>(item), kind, control, &bounds);
 }
 
+/// A field learns from its first height whether it wraps, so the template's won't do.
+void ParameterLayout::putWrappingField(int item, const Box& box) {
+  if (!makesItems()) return;
+  const Rectangle bounds = box.rectangle();
+  putControl(item, itemKind::editText,
+             ControlCreate(dialog_, &bounds, CountedString(), true, 0, 0, 1,
+                           controlDefinition::editText, 0),
+             box);
+}
+
 void ParameterLayout::putPopUp(int item, const Box& box, MenuHandle menu, std::string_view title,
                                int titleWidth) {
   constexpr std::int16_t popUp = controlDefinition::popUpMenu + 8;

@@ -92,6 +92,7 @@ class ParameterLayout {
   void put(int item, const Box& box, std::string_view text) const;
   void putAway(std::initializer_list<int> items) const;
   void putControl(int item, std::int16_t kind, ControlHandle control, const Box& box);
+  void putWrappingField(int item, const Box& box);
   void putPopUp(int item, const Box& box, MenuHandle menu, std::string_view title, int titleWidth);
   void record(AtomParameter& parameter, PairSide side, int item) const;
 

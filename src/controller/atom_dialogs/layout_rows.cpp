@@ -233,13 +233,14 @@ void ParameterLayout::layOutFields(AtomParameter& parameter) {
   const Box first = fieldBeside(parameter, label, furtherLines);
   noteControlWidth(first.right - label.left);
   Box last = putControls(parameter, base, first, first);
+  if (furtherLines > 0) putWrappingField(base + startItem, first);
   if (isPair(parameter) && furtherLines > 0) {
     const int space = font_.descent + font_.leading, top = first.bottom + space;
     const Box connector{top, first.left, top + lineHeight() + font_.leading, first.right};
     last = {connector.bottom + space, first.left,
             connector.bottom + space + first.bottom - first.top, first.right};
     put(base + connectorItem, connector);
-    put(base + endItem, last);
+    putWrappingField(base + endItem, last);
   }
   const std::string units = AtomDialogUnitsLabel(parameter);
   if (!units.empty() && textWidth(units) + 2 * gap < cursor_.right - last.right) {

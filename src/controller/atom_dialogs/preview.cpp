@@ -217,7 +217,10 @@ void AtomDialogSetPreviewItem(ToolboxDialog* dialog, AtomDialogState& state, std
 }
 
 void AtomDialogIdle(AtomDialogState& state) {
-  if (state.preview && state.preview->isDue()) AtomDialogStepPreview(state);
+  if (!state.preview || !state.preview->isDue()) return;
+  const CurrentPortScope scope;
+  SetCurrentPort(state.dialog);
+  AtomDialogDrawPreview(state.dialog, state.previewItem);  // the picture covers part of its frame
 }
 
 }  // namespace lumenfold

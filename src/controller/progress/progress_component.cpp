@@ -137,11 +137,14 @@ class ProgressComponent {
     cancelled_ = false;
     const ComponentResourcesScope resources(self_);
     if (!resources.isOpen()) return memoryFullError;
-    const std::int16_t id = hasBarControl_ ? controlBarDialog : drawnBarDialog;
-    if (DialogResourceStart* resource = loadDialogResource(id))
-      resource->bounds = placedWithin(area_, resource->bounds);
     const CurrentDeviceScope screen(GetMainScreenDevice());
-    dialog_ = LoadDialogById(id, nullptr, inFront, 0);
+    if (hasBarControl_) {
+      loadDialog(controlBarDialog);
+      // Unless a client has registered that control, the dialog has no items at all.
+      hasBarControl_ = dialog_ && item(barItem).control();
+      if (!hasBarControl_) closeDialog();
+    }
+    if (!hasBarControl_) loadDialog(drawnBarDialog);
     if (!dialog_) return noError;
     SetWindowReference(dialog_, toWord(this));
     DialogSetEventFilter(dialog_, StdProgressDialogFilter);
@@ -182,6 +185,12 @@ class ProgressComponent {
 
   DialogItemRef item(Item number) const { return {dialog_, number}; }
 
+  void loadDialog(std::int16_t id) {
+    if (DialogResourceStart* resource = loadDialogResource(id))
+      resource->bounds = placedWithin(area_, resource->bounds);
+    dialog_ = LoadDialogById(id, nullptr, inFront, 0);
+  }
+
   void drawAll() {
     DialogDrawItems(dialog_);
     if (hasBarControl_) return;
@@ -208,10 +217,10 @@ class ProgressComponent {
   /// A click is several messages, and updates are rare: this takes all that wait. The button
   /// tracks by itself, and its hit comes to the filter. A mouse-down elsewhere is thrown away.
   bool userStops() {
-    constexpr int mostMessages = 100;
+    constexpr int mostMessages = 100, firstWithCancelKeys = 0x0700;
     for (int turn = 0; turn < mostMessages && dialog_ && !cancelled_; ++turn) {
       const bool waits = messageWaits();
-      if (GetSystemVersionGlobal() >= 0x0700 && EventCheckUserCancel(nullptr)) {
+      if (GetSystemVersionGlobal() >= firstWithCancelKeys && EventCheckUserCancel(nullptr)) {
         flashStopButton();
         return true;
       }

@@ -36,7 +36,6 @@ enum Item : std::int16_t {
 constexpr SampleRate usualRates[] = {sampleRateOf(48000), sampleRateOf(44100), toneSampleRate,
                                      sampleRateOf(22050), toneSampleRate / 2,  sampleRateOf(11025),
                                      sampleRateOf(8000)};
-constexpr std::string_view separatorText = "-";
 
 std::string_view withoutLeadingSpaces(std::string_view text) {
   return text.substr(std::min(text.find_first_not_of(' '), text.size()));
@@ -163,9 +162,8 @@ class SettingsDialog {
     if (hit == eightBitButton || hit == sixteenBitButton)
       showSampleSize(hit == eightBitButton ? 8 : 16);
     if (hit == monoButton || hit == stereoButton) showChannelCount(hit == monoButton ? 1 : 2);
-    if (hit == ratePopUp && item(ratePopUp).chosenText() != separatorText)
-      showRate(withoutLeadingSpaces(item(ratePopUp).chosenText()));
-    if (hit == compressorPopUp) takeCompressor();
+    if (hit == ratePopUp) showRate(withoutLeadingSpaces(item(ratePopUp).chosenText()));
+    if (hit == compressorPopUp) showWhatFormatAllows();
     if (hit == optionsButton) runOptions();
   }
 
@@ -238,16 +236,17 @@ class SettingsDialog {
         formats_.push_back(0);
       }
     }
+    int chosen = 1;
     for (const NamedFormat& each : compressors) {
       appendMenuItem(menu, each.name);
       formats_.push_back(each.format);
-      if (each.format == current) chosen_ = std::ssize(formats_);
+      if (each.format == current) chosen = static_cast<int>(formats_.size());
     }
-    item(compressorPopUp).showMenu(chosen_);
+    item(compressorPopUp).showMenu(chosen);
   }
 
   void showWhatFormatAllows() {
-    const FourCharacterCode format = formatAt(chosen_);
+    const FourCharacterCode format = chosenFormat();
     int onlySize = 0;
     if (format != 0 && format != offsetBinarySound) {
       CompressionInfo info;
@@ -268,16 +267,9 @@ class SettingsDialog {
 
   // ---- Reading
 
-  FourCharacterCode formatAt(int menuItem) const {
-    return menuItem >= 1 && menuItem <= std::ssize(formats_) ? formats_[menuItem - 1] : 0;
-  }
-
-  /// A list that springs back from its separator leaves the control's value there.
-  void takeCompressor() {
-    const int wanted = item(compressorPopUp).value();
-    if (formatAt(wanted) == 0) return item(compressorPopUp).setValue(chosen_);
-    chosen_ = wanted;
-    showWhatFormatAllows();
+  FourCharacterCode chosenFormat() const {
+    const int chosen = item(compressorPopUp).value();
+    return chosen >= 1 && chosen <= std::ssize(formats_) ? formats_[chosen - 1] : 0;
   }
 
   /// None when the rate is no number; the user is told so.
@@ -290,7 +282,7 @@ class SettingsDialog {
     }
     return Settings::Sound{*rate, static_cast<std::uint16_t>(item(eightBitButton).value() ? 8 : 16),
                            static_cast<std::uint16_t>(item(monoButton).value() ? 1 : 2),
-                           formatAt(chosen_)};
+                           chosenFormat()};
   }
 
   void runOptions() {
@@ -320,7 +312,6 @@ class SettingsDialog {
   ToolboxDialog* const dialog_;
   std::optional<Bytes> atoms_;
   std::vector<FourCharacterCode> formats_;  // of the compressor menu's items; 0: its separator
-  int chosen_ = 1;
 };
 
 }  // namespace

@@ -200,6 +200,31 @@ TEST_F(AtomDialog, APairOfEqualValuesIsOneValue) {
   EXPECT_EQ(valueOf(ripple::opacity), longs({8}));
 }
 
+TEST_F(AtomDialog, TextsScrollInOneLineAndWrapInSeveral) {
+  const std::string text = "The quick brown fox jumps over the lazy dog";
+  description.add({"edit", "Line", "text"_4cc, longs({8, 0}), counted("")});
+  description.add({"edit", "Lines", "text"_4cc, longs({8, 2}), counted("one\rtwo"),
+                   counted(text + text + text)});
+  ASSERT_EQ(build(), noError);
+  ShowWindowRecord(dialog);
+  user.wait(300);
+  click(1);
+  user.type(text).wait(100).then([&] { saveScreenshot("atom_dialog_texts", dialog); });
+  user.key(platform::VK_TAB).then([&] { EXPECT_EQ(dialog->currentEditItem + 1, numberOf(2)); });
+  user.then([&] {
+    const Rectangle field = item(2, endSide).bounds();
+    const platform::POINT secondLine =
+        pointIn(dialog, {static_cast<std::int16_t>(field.top + 24), field.left});
+    const platform::desktop::Image screen = platform::desktop::picture();
+    const auto row = screen.pixels.begin() + secondLine.y * screen.width + secondLine.x;
+    EXPECT_LT(std::count(row + 2, row + 102, 0xFFFFFFu), 100);
+  });
+  run();
+  EXPECT_EQ(valueOf(1), counted(text));
+  EXPECT_EQ(valueOf(2),
+            "twntatomdata" + counted("one\rtwo") + "data" + counted(text + text + text));
+}
+
 TEST_F(AtomDialog, DependentsFollowTheirComparison) {
   description.addList(1, {"a", "b", "c"}, 0, 1);
   description.add(
@@ -387,6 +412,31 @@ TEST_F(AtomDialogPreviews, RunsTheEffectOverItsSources) {
   user.wait(500).then([&] { saveScreenshot("atom_dialog_2", dialog); });
   run();
   for (int frame = 0; frame < 180; ++frame) ASSERT_EQ(times[frame], frame % 120);
+}
+
+TEST_F(AtomDialogPreviews, FitsATallSourceAndKeepsItsFrame) {
+  std::string tall = plainPicture(green);
+  tall.replace(2, 8, longs({0, 40 << 16 | 20}));
+  const OwnedHandle picture(newHandle(tall));
+  state.sourcePictures[0] = reinterpret_cast<RecordedPicture**>(Handle{picture});
+  description.add({"stat"});
+  ASSERT_EQ(build(), noError);
+  ShowWindowRecord(dialog);
+  user.wait(300);
+  user.finish();
+  AtomDialogSetPreviewItem(dialog, state, previewItem);
+  const auto pixelAt = [&](PointVH place) {
+    const platform::POINT point = pointIn(dialog, place);
+    return platform::desktop::picture().at(point.x, point.y);
+  };
+  const std::uint32_t frame = pixelAt({42, 86}), ground = pixelAt({100, 20});
+  platform::letTimePass(100);
+  AtomDialogIdle(state);
+  EXPECT_EQ(times.size(), 2u);
+  EXPECT_EQ(pixelAt({42, 86}), frame);
+  // 112 high, so 56 wide in the middle of 148.
+  EXPECT_EQ(std::pair(pixelAt({100, 57}), pixelAt({100, 58})), std::pair(ground, 0x00FF00u));
+  EXPECT_EQ(std::pair(pixelAt({100, 113}), pixelAt({100, 114})), std::pair(0x00FF00u, ground));
 }
 
 TEST_F(AtomDialogPreviews, StartsAnewAfterAHitThatTheEffectAccepts) {

@@ -32,7 +32,11 @@ std::string panelResources() {
     top += 38;
   }
   return "items -19195 {" + labels + " button 8 200 33 290 \"Defaults\"" + sliders + R"( }
-    control 1 "" { bounds 0 0 36 206 maximum 256 definition 1632 }
+    control 1 "" { bounds 0 0 36 206 maximum 256 definition 1605 }
+    data 'PICT' -19071 { shorts 0 0 0 16 24 0x1101 bytes 1 shorts 10 0 0 16 24
+      bytes 0x30 shorts 0 0 16 24 bytes 255 }
+    data 'PICT' -19070 { shorts 0 0 0 16 24 0x1101 bytes 1 shorts 10 0 0 16 24
+      bytes 0x31 shorts 0 0 16 24 bytes 255 }
     dialog 1 "Capture" { bounds 60 60 370 364 window 5 }
     items 1 { button 8 12 33 80 "OK" }
 
@@ -128,6 +132,24 @@ class Panels : public testing::Test {
     item(number).setValue(value);
     PanelItemHit(panel, channel, dialog, offset, static_cast<std::int16_t>(offset + number));
   }
+  /// The host's loop, until the user's steps are taken.
+  void run() {
+    constexpr std::int16_t ok = 1;
+    user.wait(100).clickAt(dialogItem(ok)).during([&] {
+      for (std::int16_t hit = 0; DialogRunModal(nullptr, &hit), hit != ok;)
+        PanelItemHit(panel, channel, dialog, offset, hit);
+    });
+  }
+  void choose(int number, int row) {
+    user.clickAt(dialogItem(offset + number)).clickAt(popUpRow(offset + number, row));
+    run();
+  }
+  std::vector<std::uint32_t> pixelsOf(int number) const {
+    const platform::desktop::Image screen = platform::desktop::picture();
+    const platform::POINT middle = itemMiddle(dialog, offset + number);
+    const auto row = screen.pixels.begin() + middle.y * screen.width;
+    return {row + middle.x - 100, row + middle.x + 100};
+  }
   Texts menuOf(int number) const {
     Texts texts;
     for (int each = 1; each <= MenuCountItems(item(number).menu()); ++each)
@@ -177,8 +199,8 @@ TEST_F(Panels, SoundCompression) {
   ASSERT_EQ(menu.size(), 9u);
   EXPECT_EQ(menu[2], "\xB5Law 2:1");
   EXPECT_EQ(settings(), atom("scmp", "NONE"));
-  hit(2, 3);
-  hit(2, findMenuItem(item(2).menu(), "IMA 4:1"));
+  choose(2, 3);
+  choose(2, findMenuItem(item(2).menu(), "IMA 4:1"));
   EXPECT_EQ(std::pair(format, item(2).value()), std::pair("ulaw"_4cc, 3));
   set(atom("scmp", "alaw"));
   set(atom("else", "ulaw"));
@@ -208,8 +230,8 @@ TEST_F(Panels, VideoImage) {
   EXPECT_EQ(settings(), atom("hue ", word(0x1000)) + atom("satr", word(0x2001)) +
                             atom("trst", word(0x4000)) + atom("blkl", word(0x6000)) +
                             atom("whtl", word(0xFFF0)) + atom("brit", word(0x3000)));
-  item(9).setValue(0x80);
-  ControlGetAction(item(9).control())(item(9).control(), thumbPart);
+  user.clickAt(dialogItem(offset + 9));
+  run();
   EXPECT_EQ(levels, (decltype(levels){0x8000, 0x2100, 0x3000, 0x4000, 0, 0x6000, 0xFFFF}));
   EXPECT_EQ(channel.asked.back(), 18);
   hit(8, 0);
@@ -250,20 +272,23 @@ TEST_F(Panels, VideoSource) {
   device.gives(63, input), device.takes(62, input);
   device.gives(60, inputCount);
   device.answers[61] = [&](const Word* words) {
-    return *fromWord<std::int16_t*>(words[1]) = formats[*words], 0;
+    return *fromWord<std::int16_t*>(words[1]) = formats[(*words + current) % inputCount], 0;
   };
   install(VSComponentDispatch, "source_panel");
   EXPECT_EQ(menuOf(6), (Texts{"Plain 1", "Split", "Plain 2", "Other"}));
   EXPECT_EQ(std::tuple(item(6).value(), item(8).value(), item(9).value()), std::tuple(3, 0, 1));
   EXPECT_EQ((*item(7).menu())->enableFlags >> 1 & 7, supported);
 
-  hit(5, 2);
-  hit(5, 3);
+  const auto firstDevicesInput = pixelsOf(6);
+  choose(5, 2);
+  EXPECT_EQ(item(6).chosenText(), "Other");
+  EXPECT_FALSE(pixelsOf(6) == firstDevicesInput);
+  choose(5, 3);
   EXPECT_EQ(std::tuple(current, item(5).value(), lists), std::tuple(1, 2, 0));
-  hit(6, 2);
+  choose(6, 2);
   hit(8, 0);
   channel.asked.clear();
-  hit(7, 3);
+  choose(7, 3);
   std::erase(channel.asked, 263);
   EXPECT_EQ(channel.asked, (std::vector{257, 265}));
   EXPECT_EQ(settings(), atom("vinp", word(1)) + atom("vstd", word(3)) + atom("vflt", word(0)));

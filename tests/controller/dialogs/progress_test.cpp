@@ -75,6 +75,28 @@ TEST_F(Progress, StandsAThirdDownTheScreenOrAWindow) {
   DisposeWindowRecord(window);
 }
 
+TEST_F(Progress, MovesABarControlOnlyWhereThereIsOne) {
+  constexpr std::int16_t barFamily = 5;
+  SetCapability("appr"_4cc, 1);
+  const auto showQuarter = [] {
+    OwnedInstance other(OpenFirstMatchingInstance(progressComponentType, 0));
+    std::uint8_t cancelled = 0;
+    StdProgressOpenDialog(other);
+    StdProgressUpdate(other, fixedOne / 4, &cancelled);
+    return other;
+  };
+  ControlRegisterDefinition(barFamily,
+                            [](std::int16_t, ControlHandle, std::int16_t, Word) { return 0; });
+  {
+    const OwnedInstance shown = showQuarter();
+    EXPECT_EQ(ControlGetValue(itemControl(frontDialog(), 3)), 1250);
+  }
+  ControlRegisterDefinition(barFamily, nullptr);
+  const OwnedInstance shown = showQuarter();
+  EXPECT_EQ(filled(), barWidth / 4);
+  RemoveCapability("appr"_4cc);
+}
+
 TEST_F(Progress, StopHoldsUntilTheNextOperation) {
   PlainProgressProc procedure = nullptr;
   StdProgressGetProcedure(progress, &procedure);
@@ -97,6 +119,11 @@ TEST_F(Progress, TheUserStopsASlowOperationOnAMovie) {
     platform::letTimePass(milliseconds);
     return MovieReportProgress(movie, 100);
   };
+  MovieProgressBegin(movie, progressImport, 150);  // more than half is done when it is slow
+  for (int report = 0; report < 2; ++report) workFor(1600);
+  EXPECT_EQ(GetFrontWindow(), nullptr);
+  MovieProgressEnd(movie);
+
   for (const bool byKey : {false, true}) {
     MovieProgressBegin(movie, progressImport, 1000);
     EXPECT_EQ(workFor(1400), noError);
@@ -118,6 +145,26 @@ TEST_F(Progress, TheUserStopsASlowOperationOnAMovie) {
   }
   MovieDispose(movie);
   UnregisterMovieClient();
+}
+
+TEST(ProgressOnAShallowScreen, IsBlackOnWhite) {
+  const auto restart = [](int depth) {
+    LibraryTerminate();
+    platform::desktop::setMode({.bitsPerPixel = depth});
+    return LibraryInitialize(0);
+  };
+  ASSERT_EQ(restart(4), noError);
+  {
+    const OwnedInstance progress(OpenFirstMatchingInstance(progressComponentType, 0));
+    std::uint8_t cancelled = 0;
+    StdProgressOpenDialog(progress);
+    StdProgressUpdate(progress, fixedOne / 2, &cancelled);
+    const platform::desktop::Image screen = platform::desktop::picture();
+    const platform::POINT middle = pointIn(frontDialog(), {41, 10 + barWidth / 2});
+    EXPECT_EQ(screen.at(middle.x - 1, middle.y), 0u);
+    EXPECT_EQ(screen.at(middle.x, middle.y), 0xFFFFFFu);
+  }
+  restart(32);
 }
 
 }  // namespace

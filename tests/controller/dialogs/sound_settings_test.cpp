@@ -187,6 +187,7 @@ TEST_F(SoundSettingsDialog, OkKeepsTheChoiceAndCancelNothing) {
     for (int row = 0; row < 6; ++row) user.key(platform::VK_DOWN);
     user.key(platform::VK_RETURN);
     user.clickAt(dialogItem(compressors)).clickAt(popUpRow(compressors, 6));
+    user.clickAt(dialogItem(compressors)).clickAt(popUpRow(compressors, 2));  // the separator
     user.then([] {
       EXPECT_EQ(item(rateField).text(), "44.100");
       EXPECT_FALSE(item(bits8).isActive());
@@ -207,7 +208,8 @@ TEST_F(SoundSettingsDialog, WantsANumberForTheRate) {
     EXPECT_EQ(item(rateField).text(), "1.2.");
     EXPECT_EQ(beeps.count, 1);
   });
-  user.key(platform::VK_RETURN).type("32").key(platform::VK_RETURN);
+  user.key(platform::VK_RETURN).type("92").key(platform::VK_HOME).key(platform::VK_DELETE);
+  user.key(platform::VK_RIGHT).key(platform::VK_LEFT).type("3").key(platform::VK_RETURN);
   EXPECT_EQ(run(), noError);
   EXPECT_EQ(beeps.count, 2);
   EXPECT_EQ(settings.sound(), std::tuple(32000u << 16, 16, 1, "raw "_4cc));
