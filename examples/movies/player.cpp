@@ -6,6 +6,7 @@
 
 #include <lumenfold/lumenfold.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -17,6 +18,8 @@
 using namespace lumenfold;
 
 namespace {
+
+constexpr Rectangle sizeLimits{.top = 60, .left = 120, .bottom = 2000, .right = 2000};
 
 [[noreturn]] void giveUp(const std::string& path, const char* why) {
   std::fprintf(stderr, "%s %s.\n", path.c_str(), why);
@@ -53,12 +56,25 @@ bool fitWindow(InstanceReference controller, std::int16_t action, Word, Word win
   return false;
 }
 
-InstanceReference newController(Movie movie, ToolboxWindow* window) {
-  constexpr Rectangle sizeLimits{.top = 60, .left = 120, .bottom = 2000, .right = 2000};
+/// The movie's own size, unless that is too narrow for the bar or too large for the screen.
+Rectangle firstBox(Movie movie) {
+  constexpr double margins = 120;
   Rectangle box;
   MovieGetBox(movie, &box);
-  OffsetRectangle(&box, static_cast<std::int16_t>(-box.left), static_cast<std::int16_t>(-box.top));
-  const InstanceReference controller = MovieControllerNew(movie, &box, placeAtTopLeft);
+  const double width = box.right - box.left, height = box.bottom - box.top;
+  if (width <= 0 || height <= 0) return {};
+  const Rectangle screen = (*GetMainScreenDevice())->rect;
+  const double scale =
+      std::min({std::max(sizeLimits.left / width, 1.0), (screen.right - margins) / width,
+                (screen.bottom - margins) / height});
+  return {.bottom = static_cast<std::int16_t>(std::max(height * scale, 1.0)),
+          .right = std::max(static_cast<std::int16_t>(width * scale), sizeLimits.left)};
+}
+
+InstanceReference newController(Movie movie, ToolboxWindow* window) {
+  const Rectangle box = firstBox(movie);
+  const InstanceReference controller =
+      MovieControllerNew(movie, &box, placeAtTopLeft | placeFilling);
   if (!controller) return 0;
   MovieControllerSetActionFilterWithRef(controller, fitWindow, toWord(window));
   MovieControllerPerformAction(controller, controllerAction::setSizeBoxBounds, toWord(&sizeLimits));

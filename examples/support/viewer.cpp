@@ -22,6 +22,7 @@ using namespace lumenfold::platform;
 /// What the viewer sees on the screen.
 struct Places {
   POINT volume, play, sliderStart, sliderEnd, forward, picture, closeBox;
+  bool hasBar;
 
   explicit Places(InstanceReference controller) {
     const HWND window = GetNativeWindowHandle(MovieControllerGetPort(controller));
@@ -32,6 +33,8 @@ struct Places {
       ClientToScreen(window, &point);
       return point;
     };
+    hasBar = slider.right > slider.left &&
+             slider.bottom <= MovieControllerGetPort(controller)->portRect.bottom;
     volume = inBar(8);
     play = inBar(slider.left - 12);
     sliderStart = inBar(slider.left);
@@ -80,8 +83,7 @@ void Viewer::watch(InstanceReference controller, const std::function<void()>& lo
   const Places at(controller);
   ScriptedUser user;
   user.moveTo(at.picture).then([] { savePicture("player"); });
-  if (at.sliderEnd.x > at.sliderStart.x)
-    workTheBar(user, MovieControllerGetMovie(controller, 0), at);
+  if (at.hasBar) workTheBar(user, MovieControllerGetMovie(controller, 0), at);
   user.click(at.closeBox).during(loop);
   if (listener.sounds().empty()) return;
   check(!listener.save("player.wav"), "Saving player.wav");

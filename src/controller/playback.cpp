@@ -145,7 +145,8 @@ TimeValue nextFrameTime(const Controller& c, TimeValue time, int direction) {
     if (later >= 0 && later <= c.duration) return static_cast<TimeValue>(later);
   }
   const bool wraps = c.playback.looping && !c.playback.palindrome;
-  return (direction > 0) != wraps ? c.duration : 0;
+  if (direction < 0) return wraps ? c.duration : 0;
+  return wraps && time >= timeLineOf(c).shown.end() ? 0 : c.duration;
 }
 
 void selectStep(Controller& c, TimeValue from, TimeValue to) {
@@ -350,6 +351,9 @@ void checkLoadedTime(Controller& c) {
 }
 
 void noteLoadedTime(Controller& c, TimeValue loaded) {
+  // The clock has run on while the movie waited, and it would leap over what has now arrived.
+  const TimeValue time = currentTime(c);
+  if (c.playback.loading && time >= c.playback.loadedTime) MovieSetTimeValue(c.movie, time);
   c.playback.loadedTime = std::max(loaded, 0);
   c.bar.thumbDrawn = false;
   if (loaded >= c.duration) c.playback.loading = false;

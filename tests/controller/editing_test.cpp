@@ -1,5 +1,8 @@
 #include "controller/editing/dragging.h"
+#include "frame/memory.h"
 #include "player.h"
+#include "storage/byte_order.h"
+#include "support/stand_ins.h"
 #include "support/temporary_folder.h"
 
 using namespace lumenfold;
@@ -217,4 +220,102 @@ TEST_F(Editor, PastesAndTakesDropsThroughAnImporter) {
   EXPECT_EQ(frames(), range(0, 2) + range(0, 5) + range(0, 3) + range(5, 20));
   MovieControllerDispose(std::exchange(controller, 0));
   for (const ComponentReference each : importers) UnregisterComponentEntry(each);
+}
+
+// ---- With an exporter, and an importer of files
+
+namespace {
+
+struct Exporter {
+  std::int32_t write(Handle out, Movie, Track, TimeValue start, TimeValue duration) {
+    return fill(out, std::to_string(start) + "+" + std::to_string(duration));
+  }
+  std::int32_t describe(Handle out, FourCharacterCode* type) {
+    return *type = "more"_4cc, out ? fill(out, "notes") : 0;
+  }
+  static std::int32_t fill(Handle out, const std::string& text) {
+    return setHandleContents(out, bytesOf(std::string_view(text)));
+  }
+};
+
+struct ImageService : Service {
+  ErrorCode setImage(PixelMap** map, ScanRegion** mask, std::uint32_t) override {
+    bounds = (*map)->bounds, maskBox = (*mask)->box;
+    std::memcpy(&firstPixel, (*map)->base, sizeof firstPixel);
+    return noDragImagesError;
+  }
+  void track(const ToolboxEvent&, const OutgoingDrag& drag) override {
+    offered = drag.item;
+    EXPECT_EQ(drag.send("span"_4cc, nullptr, exported), noError);
+  }
+  Rectangle bounds = {}, maskBox = {};
+  std::uint16_t firstPixel = 0;
+  DragItem offered, exported;
+};
+
+struct FileImporter {
+  std::int32_t validate(const FileSpec* file, Handle, std::uint8_t* valid) {
+    return *valid = file->path().ends_with("good"), 0;
+  }
+  std::int32_t import(const FileSpec*, Movie into, Track, Track* used, TimeValue, TimeValue*,
+                      std::uint32_t, std::uint32_t*) {
+    return *used = addVideoTrack(into, {.frames = 3}), 0;
+  }
+};
+
+}  // namespace
+
+TEST_F(Editor, ADragHasAnImageAndExportedForms) {
+  const StandIn<Exporter, Answers<MovieExportToHandle, &Exporter::write>,
+                Answers<MovieExportGetAuxiliaryData, &Exporter::describe>>
+      exporter(movieExporterType, "span"_4cc, exportsToHandles);
+  ImageService service;
+  SetCapability("sysa"_4cc, 2);
+  openForEditing();
+  goTo(610);
+  user.click(at(100, 30)).wait(600), run();
+  const platform::POINT corner = at(100, 19);
+  EXPECT_EQ(service.bounds, rect(corner.y, corner.x, corner.y + 22, corner.x + 120));
+  EXPECT_EQ(service.maskBox, service.bounds);
+  EXPECT_EQ(service.firstPixel >> 10 & 31, frameColor(video, 10) >> 19);
+  std::string offered, exported;
+  for (const Flavor& each : service.offered) offered += bigEndian(each.type, 4) + " ";
+  for (const Flavor& each : service.exported) exported.append(each.data.begin(), each.data.end());
+  EXPECT_EQ(offered, "phfs lfim moov span more ");
+  EXPECT_EQ(exported, "600+60notes");
+  EXPECT_EQ(selection().second, 0);
+
+  service.bounds = {};
+  user.click(at(100, 30)), run();
+  EXPECT_EQ(service.bounds, Rectangle{}) << "the service has said that it has no images";
+  MovieControllerDispose(std::exchange(controller, 0));
+}
+
+TEST_F(Editor, DroppedFilesAreImportedOneBehindTheOther) {
+  const StandIn<FileImporter, Answers<MovieImportFromFile, &FileImporter::import>,
+                Answers<MovieImportValidate, &FileImporter::validate>>
+      importer(movieImporterType, "dots"_4cc, importsFiles | importerValidates);
+  const TemporaryFolder folder;
+  const auto file = [&](const char* name) {
+    folder.write(name, "...");
+    const FileFlavor flavor{"dots"_4cc, 0, 0, folder.spec(name)};
+    const auto* bytes = reinterpret_cast<const std::uint8_t*>(&flavor);
+    return DragItem{{fileFlavor, 0, {bytes, bytes + sizeof flavor}}};
+  };
+  Service service;
+  openForEditing();
+  select(600, 120);
+  const PointVH inMovie{std::int16_t(at(50, 30).y), std::int16_t(at(50, 30).x)};
+  EXPECT_EQ(service.target.receive({{file("good"), file("bad")}, inMovie}), dragRefusedError);
+
+  const OwnedMovie copy(MovieControllerCopy(controller));
+  const OwnedHandle stored(AllocateHandle(0));
+  MovieWriteToHandle(copy, stored);
+  const DragItem twoFrames{
+      {movieResourceType, 0, {bytesOf(stored).begin(), bytesOf(stored).end()}}};
+  goTo(120);
+  EXPECT_EQ(service.target.receive({{file("good"), twoFrames}, inMovie}), noError);
+  EXPECT_EQ(selection(), Selection(120, 300));
+  EXPECT_EQ(frames(), range(0, 2) + range(0, 3) + range(10, 12) + range(2, 20));
+  MovieControllerDispose(std::exchange(controller, 0));
 }

@@ -1,5 +1,6 @@
 #include "controller/state.h"
 #include "player.h"
+#include "support/stand_ins.h"
 
 using namespace lumenfold;
 using namespace lumenfold::platform;
@@ -60,6 +61,8 @@ TEST_F(Player, ArrowsVisitEveryFrameOnceBothWays) {
   EXPECT_EQ(time(), 1200);
   act(action::step, 2);
   EXPECT_EQ(time(), 60);
+  goTo(1140), act(action::step, 1);
+  EXPECT_EQ(time(), 1200) << "the end comes before the start";
 }
 
 TEST_F(Player, LoopsBothWaysAndTurnsRound) {
@@ -176,6 +179,45 @@ TEST_F(Player, AHeldStepButtonRepeatsEverFaster) {
   EXPECT_EQ(time(), 1140);
 }
 
+TEST_F(Player, StepButtonsPlayWithControlAndJumpWithControlAndAlt) {
+  open();
+  MovieControllerEnableEditing(controller, true);
+  goTo(600);
+  user.hold(VK_CONTROL).click(at(backButton)), run();
+  EXPECT_EQ(rate(), -fixedOne);
+  user.press(at(forwardButton)).then([&] { EXPECT_EQ(rate(), fixedOne); });
+  user.moveTo(at(200)).release(), run();
+  EXPECT_EQ(rate(), 0) << "leaving the button stops it";
+
+  select(300, 240), goTo(100);
+  user.hold(VK_MENU);
+  for (const TimeValue mark : {300, 540, 1200}) {
+    user.click(at(forwardButton)), run();
+    EXPECT_EQ(time(), mark);
+  }
+  user.press(at(backButton)).then([&] { EXPECT_EQ(time(), 540); }).moveTo(at(200)).release(), run();
+  EXPECT_EQ(time(), 1200);
+}
+
+TEST_F(Player, ShiftSelectsWhatIsPlayedOrSteppedOver) {
+  open();
+  MovieControllerEnableEditing(controller, true);
+  act(action::setKeysEnabled, true);
+  goTo(120);
+  user.hold(VK_SHIFT).click(at(playButton)).wait(500).then([&] { EXPECT_EQ(rate(), fixedOne); });
+  user.letGo(VK_SHIFT), run();
+  EXPECT_EQ(rate(), 0);
+  EXPECT_GT(time(), 420);
+  EXPECT_EQ(selection().first, 120);
+  EXPECT_NEAR(selection().second, time() - 120, 1);
+
+  user.key(VK_ESCAPE, {VK_SHIFT}), run();
+  EXPECT_EQ(selection().second, 0);
+  goTo(600);
+  user.key(VK_LEFT, {VK_SHIFT}).key(VK_LEFT, {VK_SHIFT}), run();
+  EXPECT_EQ(selection(), Selection(480, 120));
+}
+
 TEST_F(Player, TheShuttleGoesToTwoAndAHalfTimesTheRate) {
   open();
   goTo(600);
@@ -277,4 +319,48 @@ TEST_F(Player, AMovieThatIsArrivingEndsAtWhatIsLoaded) {
   notice.loadedTime = 1200;
   act(action::loadedTimeChanged, &notice), goTo(900);
   EXPECT_EQ(time(), 900);
+}
+
+namespace {
+
+/// Of three seconds of 100 bytes each.
+struct ArrivingData {
+  static inline std::int32_t arrived;
+  std::int32_t abilities(Handle, std::uint32_t* out) { return *out = dataHandlerCanRead, 0; }
+  std::int32_t size(std::int32_t* out) { return *out = 300, 0; }
+  std::int32_t available(std::int32_t* out) { return *out = arrived, 0; }
+};
+
+}  // namespace
+
+TEST_F(Player, PlayingGoesOnAsTheDataArrives) {
+  const StandIn<ArrivingData, Answers<DataHandlerCanUseDataRef, &ArrivingData::abilities>,
+                Answers<DataHandlerGetFileSize, &ArrivingData::size>,
+                Answers<DataHandlerGetAvailableSize, &ArrivingData::available>,
+                Accepts<DataHandlerSetDataRef>>
+      handler(dataHandlerType, "slow"_4cc);
+  const Handle reference = newHandle("far"), description = AllocateClearedHandle(16);
+  *static_cast<std::int32_t*>(*description) = 16;
+  const Track track = MovieNewTrack(movie, 0, 0, 0);
+  const Media media = TrackNewMedia(track, genericMediaType, 1, reference, "slow"_4cc);
+  for (int second = 0; second < 3; ++second)
+    MediaAddSampleReference(media, 100 * second, 100, 1, description, 1, 0, nullptr);
+  DestroyHandle(description), DestroyHandle(reference);
+  TrackInsertMedia(track, 0, 0, 3, fixedOne);
+
+  ArrivingData::arrived = 0;
+  open();
+  act(action::prerollAndPlay, fixedOne), idleFor(600);
+  EXPECT_EQ(time(), 0);
+  ArrivingData::arrived = 100, idleFor(600);
+  act(action::prerollAndPlay, fixedOne);
+  for (const int seconds : {1, 2, 3}) {
+    ArrivingData::arrived = 100 * seconds;
+    idleFor(800);
+    EXPECT_LT(time(), 600 * seconds) << "it has leapt";
+    idleFor(1500);
+    EXPECT_EQ(time(), 600 * seconds);
+  }
+  MovieControllerDispose(std::exchange(controller, 0));
+  movie.dispose();
 }

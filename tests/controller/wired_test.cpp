@@ -3,6 +3,7 @@
 #include "controller/panorama/panorama.h"
 #include "platform/system/shell.h"
 #include "player.h"
+#include "support/stand_ins.h"
 #include "support/wired_movies.h"
 
 using namespace lumenfold;
@@ -38,6 +39,27 @@ ActionAtom shiftBy(int h) {
                           bigEndian(fractionOne, 4)};
 }
 
+ActionAtom withRed(int red) {
+  return {"parm"_4cc, bigEndian(0, 4) + bigEndian(red, 2) + bigEndian(0, 4)};
+}
+
+// ---- A music handler, and a player with two voices that is its own instrument
+
+struct Music {
+  static inline std::vector<Word> played;
+  InstanceReference self = 0;
+  std::int32_t open(InstanceReference instance) { return self = instance, 0; }
+  std::int32_t getPlayer(std::int32_t, InstanceReference* out) { return *out = player, 0; }
+  std::int32_t countVoices(std::int32_t) { return 2; }
+  InstanceReference getInstrument() { return self; }
+  std::int32_t getVoice(std::int32_t index, Word* out) { return *out = 100 + index, 0; }
+  std::int32_t play(Word voice, std::int32_t pitch, std::int32_t force) {
+    return played = {voice, pitch, force}, 0;
+  }
+  std::int32_t countDescriptions(std::int32_t* out) { return *out = 1, 0; }
+  static inline InstanceReference player;
+};
+
 // ---- A panorama extension that only pans
 
 float pan = 0;
@@ -60,7 +82,12 @@ static_assert(std::size(provided) == 93);
 
 TEST_F(Wired, ActionsChangeMovieTracksAndObjects) {
   addSideTrack(picture, "chap"_4cc, "teXt"_4cc, {"One", "Two", "Three"}, 400);
+  const Track dubbed = addSoundTrack(movie);
+  MediaSetLanguage(TrackGetMedia(dubbed), 5);
+  TrackSetAlternate(addSoundTrack(movie), dubbed);
+  user.moveTo(at(250, 30));
   open();
+  ASSERT_FALSE(TrackIsEnabled(dubbed));
   const auto volume = [&] { return MovieGetVolume(movie); };
   const auto now = [&] { return time(); };
   const auto selected = [&] { return selection().second; };
@@ -138,6 +165,14 @@ TEST_F(Wired, ActionsChangeMovieTracksAndObjects) {
        property(11, objectProperty::matrix),
        7 * fixedOne},
       {{code::passPoint, {parameter(20, 4)}}, property(11, objectProperty::pointer), 27},
+      {{code::passPointer, {}}, property(11, objectProperty::pointer), 250},
+      {{code::setGraphicsMode, {withRed(60000)}},
+       property(11, objectProperty::graphicsMode),
+       60000},
+      {{code::setGraphicsMode, {withRed(60000), relative}},
+       property(11, objectProperty::graphicsMode),
+       65535},
+      {{code::setLanguage, {parameter(5, 4)}}, [&] { return TrackIsEnabled(dubbed); }, 1},
   };
   for (const auto& each : cases) {
     perform(each.action.first, each.action.second);
@@ -161,6 +196,37 @@ TEST_F(Wired, ObjectsHearOfTheMouse) {
   EXPECT_TRUE(handler().eventProc);
   MovieControllerRemoveMovie(controller);
   EXPECT_FALSE(handler().eventProc);
+}
+
+TEST_F(Wired, ANoteReachesTheInstrument) {
+  const StandIn<Music, Accepts<MediaHandlerInitialize>, Accepts<MediaHandlerSetUp>,
+                Accepts<MediaHandlerIdle>, Accepts<MediaHandlerPreroll>,
+                Answers<MediaHandlerCountDescriptions, &Music::countDescriptions>,
+                Answers<MusicMediaGetPlayer, &Music::getPlayer>,
+                Answers<MusicMediaCountVoices, &Music::countVoices>>
+      music(mediaHandlerType, "tune"_4cc);
+  const StandIn<Music, Answers<MusicPlayerGetInstrument, &Music::getInstrument>,
+                Answers<MusicPlayerGetVoice, &Music::getVoice>,
+                Answers<InstrumentPlayNote, &Music::play>>
+      player("tune"_4cc, 0);
+  Music::player = OpenComponentInstance(player);
+  const Track track = MovieNewTrack(movie, 0, 0, 0);
+  TrackNewMedia(track, "tune"_4cc, 600, nullptr, 0);
+  open();
+  const auto note = [&](const char* mediaType, int description, int voice) {
+    perform(code::playNote, {parameter(description, 4),
+                             parameter(voice, 4),
+                             parameter(60, 4),
+                             parameter(90, 4),
+                             parameter(0, 4),
+                             {"trty"_4cc, mediaType}});
+    return std::exchange(Music::played, {});
+  };
+  EXPECT_EQ(note("tune", 1, 2), (std::vector<Word>{102, 60, 90}));
+  EXPECT_TRUE(note("tune", 2, 1).empty() && note("tune", 1, 3).empty());
+  EXPECT_TRUE(note("vide", 1, 1).empty() && note("soun", 1, 1).empty());
+  TrackDispose(track);
+  CloseComponentInstance(Music::player);
 }
 
 TEST_F(Wired, PlayingWaitsForHandlersThatPreroll) {

@@ -24,12 +24,12 @@ using DragItem = std::vector<Flavor>;
 inline constexpr FourCharacterCode fileFlavor = "hfs "_4cc, promiseFlavor = "phfs"_4cc,
                                    promisedMovieFlavor = "lfim"_4cc;
 
-#pragma pack(push, 2)
 struct FileFlavor {
   FourCharacterCode type, creator;
   std::uint16_t flags;
   FileSpec file;
 };
+#pragma pack(push, 2)
 /// The promised flavour holds a FileSpec.
 struct PromiseFlavor {
   FourCharacterCode type, creator;

@@ -1,8 +1,10 @@
 // Movies and files that are dropped on the movie.
 
 #include <lumenfold/capabilities.h>
+#include <lumenfold/graphic_importers.h>
 #include <lumenfold/movie_exchange.h>
 #include <lumenfold/movie_files.h>
+#include <lumenfold/preview_dialogs.h>
 #include <lumenfold/transfers.h>
 
 #include "controller/editing/dragging.h"
@@ -14,11 +16,8 @@ namespace lumenfold::controller {
 namespace {
 
 constexpr std::uint32_t asItIs = newMovieWithoutResolving | newMovieWithoutAsking;
-constexpr std::uint32_t importerValidatesFiles = 0x200;
 constexpr ComponentRequest<9, std::int32_t(Handle, FourCharacterCode)> MovieImportSetAuxiliaryData;
 constexpr ComponentRequest<13, std::int32_t(FourCharacterCode* out)> MovieImportGetAuxiliaryType;
-constexpr ComponentRequest<14, std::int32_t(const FileSpec*, Handle, std::uint8_t* valid)>
-    MovieImportValidate;
 
 const Flavor* flavorOf(const DragItem& item, FourCharacterCode type) {
   const auto found = std::ranges::find(item, type, &Flavor::type);
@@ -53,17 +52,15 @@ bool takesFile(const Controller& c, FourCharacterCode type, const FileSpec* file
          std::ranges::any_of(importersOf(type, flags), [file](ComponentReference importer) {
            ComponentDescription description = {};
            GetComponentDescription(importer, &description, nullptr, nullptr, nullptr);
-           std::uint8_t valid = !file || !(description.flags & importerValidatesFiles);
+           std::uint8_t valid = !file || !(description.flags & importerValidates);
            return valid ||
                   (MovieImportValidate(importer, file, nullptr, &valid) == noError && valid);
          });
 }
 
 bool takesItem(const Controller& c, const DragItem& item) {
-  if (const auto flavor = recordIn<FileFlavor>(item, fileFlavor)) {
-    const FileSpec file = flavor->file;
-    if (takesFile(c, flavor->type, &file)) return true;
-  }
+  const auto file = recordIn<FileFlavor>(item, fileFlavor);
+  if (file && takesFile(c, file->type, &file->file)) return true;
   const auto promise = recordIn<PromiseFlavor>(item, promiseFlavor);
   if (promise && takesFile(c, promise->type, nullptr)) return true;
   return std::ranges::any_of(item, [](const Flavor& flavor) {
@@ -136,7 +133,7 @@ void pasteAndDispose(Movie destination, Movie source) {
   if (const HeldMovie owned{source}) MoviePaste.clearingError(destination, source);
 }
 
-void insertFile(Movie destination, FourCharacterCode type, const FileSpec file) {
+void insertFile(Movie destination, FourCharacterCode type, const FileSpec& file) {
   Movie movie = nullptr;
   if (FileReference open = 0;
       MovieFileOpen.clearingError(&file, &open, FilePermission::read) == noError) {

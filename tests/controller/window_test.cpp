@@ -1,0 +1,120 @@
+// What a controller draws into its windows, and what it leaves to the client.
+
+#include "movie/display/regions.h"
+#include "player.h"
+
+using namespace lumenfold;
+
+namespace {
+
+constexpr std::uint32_t black = 0, white = 0xFFFFFF;
+
+class InWindow : public Player {
+ protected:
+  static constexpr Rectangle all{0, 0, 200, 400};
+  void blacken() {
+    SetCurrentPort(window);
+    PaintRectangle(&all);
+  }
+};
+
+}  // namespace
+
+TEST_F(InWindow, ItStaysWithinItsClips) {
+  open();
+  const std::uint32_t bar = pixel(100, barRow), frame = frameColor(video, 5);
+  const Region left = Region::of({0, 0, 200, 200}), upper = Region::of({0, 0, 30, 400});
+  MovieControllerSetClip(controller, left, upper);
+  goTo(300), blacken();
+  MovieControllerDraw(controller, window);
+  EXPECT_EQ(pixel(100, 10), frame);
+  EXPECT_EQ(pixel(100, barRow), bar);
+  EXPECT_EQ(pixel(250, 10) | pixel(100, 40) | pixel(250, barRow), black);
+  user.click(at(312)), run();
+  EXPECT_EQ(time(), 300) << "the step button lies outside";
+  EXPECT_EQ(boxOf(Region(MovieControllerGetWindowRegion(controller, window))),
+            (Rectangle{0, 0, height + 16, 200}));
+
+  MovieControllerSetClip(controller, left, nullptr);
+  ScanRegion **ofController = nullptr, **ofMovie = nullptr;
+  MovieControllerGetClip(controller, &ofController, &ofMovie);
+  EXPECT_TRUE(ofController != left && RegionsSame(Region(ofController), left));
+  EXPECT_EQ(boxOf(Region(ofMovie)), (Rectangle{-32000, -32000, 32000, 32000}));
+  MovieControllerSetClip(controller, nullptr, nullptr);
+  MovieControllerDraw(controller, window);
+  EXPECT_EQ(pixel(250, 40), frame);
+}
+
+TEST_F(InWindow, WhatIsInvalidatedReturnsAtTheNextIdle) {
+  open();
+  const std::uint32_t bar = pixel(100, barRow);
+  EXPECT_EQ(MovieControllerInvalidate(controller, nullptr, nullptr), parameterError);
+  blacken();
+  MovieControllerInvalidate(controller, nullptr, Region::of({0, 0, 30, 400})), idleFor(10);
+  EXPECT_EQ(pixel(100, 10), frameColor(video, 0));
+  EXPECT_EQ(pixel(100, barRow), black);
+  MovieControllerInvalidate(controller, window, Region::of(all)), idleFor(10);
+  EXPECT_EQ(pixel(100, barRow), bar);
+}
+
+TEST_F(InWindow, APictureRecordsFrameAndBar) {
+  open();
+  goTo(300);
+  const std::uint32_t bar = pixel(100, barRow);
+  SetCurrentPort(window);
+  ClipPortToRect(&all);
+  RecordedPicture** recorded = BeginPictureRecording(&all);
+  MovieControllerDraw(controller, window);
+  EndPictureRecording();
+  blacken();
+  PlayPictureInRect(recorded, &all);
+  DisposePicture(recorded);
+  EXPECT_EQ(pixel(100, 30), frameColor(video, 5));
+  EXPECT_EQ(pixel(100, barRow), bar);
+}
+
+TEST_F(InWindow, AMovieThatMovesTakesFrameAndBarAlong) {
+  open(newControllerWithFrame);
+  const std::uint32_t bar = pixel(100, barRow);
+  constexpr Rectangle bounds{100, 20, 176, 220};
+  MovieControllerSetBoundsRect(controller, &bounds), run();
+  EXPECT_EQ(pixel(100, 30) & pixel(100, barRow), white);
+  EXPECT_EQ(pixel(19, 130) | pixel(100, 99), black);
+  EXPECT_EQ(pixel(100, 130), frameColor(video, 0));
+  EXPECT_EQ(pixel(100, 168), bar);
+}
+
+TEST_F(InWindow, ADetachedBarWorksFromAnotherWindow) {
+  open();
+  const std::uint32_t bar = pixel(100, barRow);
+  const PlayerWindow other;  // at the same place, in front
+  MovieControllerSetAttached(controller, false);
+  MovieControllerSetPort(controller, other);
+  constexpr Rectangle place{120, 0, 136, 320};
+  EXPECT_EQ(MovieControllerSetBoundsRect(controller, &place), noError);
+  run();
+  EXPECT_EQ(pixel(100, 128), bar);
+  user.click(at(312, 128)), run();
+  EXPECT_EQ(time(), 60);
+  MovieControllerSetAttached(controller, true);
+  EXPECT_EQ(MovieControllerGetPort(controller), window);
+}
+
+TEST_F(InWindow, TheCustomButtonIsDownWhileTheFilterRuns) {
+  open();
+  act(action::setFlags, controllerFlag::noMovieFrame | controllerFlag::customButton), run();
+  const auto look = [this] { return pixel(308, height + 2); };
+  std::optional<std::uint32_t> pressed;
+  const std::uint32_t usual = look();
+  const std::function<void()> onClick = [&] { pressed = look(); };
+  MovieControllerSetActionFilterWithRef(
+      controller,
+      [](InstanceReference, std::int16_t number, Word, Word call) {
+        if (number == action::customButtonClick) (*fromWord<std::function<void()>*>(call))();
+        return false;
+      },
+      toWord(&onClick));
+  user.click(at(312)), run();
+  EXPECT_NE(pressed.value_or(usual), usual);
+  EXPECT_EQ(look(), usual);
+}
