@@ -2,6 +2,8 @@
 
 #include <lumenfold/file_dialogs.h>
 
+#include <algorithm>
+
 #include "movie/preferences/file_types.h"
 
 namespace lumenfold {
@@ -33,7 +35,9 @@ Extensions importableAs(FourCharacterCode type) {
   if (type != importableMovies && type != allImportableMovies) return {};
   Extensions extensions = ListMovieImporterTypes(type == allImportableMovies);
   // The library reads its own movies without an importer.
-  if (extensions.empty()) extensions = ListFileTypesOfKind(importableMovies);
+  const Extensions own = ListFileTypesOfKind(importableMovies);
+  if (std::ranges::find_first_of(extensions, own) == extensions.end())
+    extensions.insert(extensions.begin(), own.begin(), own.end());
   const Extensions images = ListGraphicsImporterTypes(type == allImportableMovies);
   extensions.insert(extensions.end(), images.begin(), images.end());
   return extensions;

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
-#include <lumenfold/memory.h>
-#include <lumenfold/sliders.h>
+#include <lumenfold/lumenfold.h>
 
 #include "support/belongings.h"
 #include "support/compiled_resources.h"
@@ -112,7 +111,8 @@ TEST_F(PictureSlider, FollowsTheMouseSnapsAndFallsBack) {
   ControlDispose(free);
 
   const ControlHandle snapping = add(0);
-  for (const auto& [way, value] : {std::pair{55, 250}, {75, 375}, {195, 1000}, {100, 500}, {225, 1000}}) {
+  for (const auto& [way, value] :
+       {std::pair{55, 250}, {75, 375}, {195, 1000}, {100, 500}, {225, 1000}}) {
     drag(snapping, way);
     EXPECT_EQ(ControlGetValue(snapping), value);
   }
@@ -215,6 +215,17 @@ TEST_F(LevelSlider, ThinsOutLabelsThatDontFit) {
   EXPECT_EQ(GetHandleLength(texts), std::ssize(table));
   ControlDispose(slider);
   DestroyHandle(texts);
+}
+
+TEST(LevelSliderOnAnyScreen, HasTheDialogsGround) {
+  for (const int depth : {8, 16, 32}) {
+    LibraryTerminate();
+    desktop::setMode({.bitsPerPixel = depth});
+    LibraryInitialize(0);
+    const ControlSheet sheet;
+    sheet.add(controlDefinition::levelSlider, {40, 20, 85, 341});
+    EXPECT_EQ(sheet.pixel(70, 80), sheet.pixel(70, 100)) << depth;
+  }
 }
 
 TEST(NumberText, IsRoundedAndHasNoZerosAtItsEnd) {

@@ -1,11 +1,13 @@
 // Files are chosen in the system's dialog, with and without a client's items.
 
 #include <lumenfold/file_dialogs.h>
+#include <lumenfold/movie_exchange.h>
 
 #include "support/belongings.h"
 #include "support/compiled_resources.h"
 #include "support/dialog_user.h"
 #include "support/file_dialog_user.h"
+#include "support/stand_ins.h"
 #include "support/test_windows.h"
 #include "toolbox/file_dialogs/native_layout.h"
 #include "toolbox/file_dialogs/type_filters.h"
@@ -104,6 +106,11 @@ TEST_F(FileDialogs, TypesBecomeEntries) {
   EXPECT_EQ(filterOf({"ab d"_4cc, "Midi"_4cc}),
             "<unknown>(*.ab)|*.ab|<unknown>(*.kar,*.mid)|*.kar;*.mid|All Files (*.*)|*.*|");
   EXPECT_TRUE(filterOf({"MooV"_4cc}).starts_with("Movie Files|*.mov;*.lf"));
+  {
+    struct Nothing {};
+    const StandIn<Nothing> importer(movieImporterType, "xyz "_4cc, importerByExtension);
+    EXPECT_EQ(filterOf({"MooV"_4cc}), "Movie Files|*.mov;*.lf;*.xyz|All Files (*.*)|*.*|");
+  }
   EXPECT_EQ(std::ranges::count(filterOf(std::vector(100, "Midi"_4cc)), '|'), 202);
 
   for (const auto& [id, count, entries] :
@@ -143,7 +150,8 @@ TEST_F(FileDialogs, TheLegacyFormsAnswerToo) {
 
   user.then([] { EXPECT_EQ(DialogCountItems(frontDialog()), 16); });
   user.key(VK_RETURN).key(VK_ESCAPE).key(VK_ESCAPE);  // "No", and "Cancel"
-  user.during([&] { SaveFileDialogCustom({}, nullptr, legacy.name, nullptr, &legacy, 128, nullptr); });
+  user.during(
+      [&] { SaveFileDialogCustom({}, nullptr, legacy.name, nullptr, &legacy, 128, nullptr); });
   EXPECT_FALSE(legacy.good);
 }
 

@@ -105,7 +105,9 @@ DrawingPort* LevelSlider::world() const {
   PointVH origin{};
   LocalToGlobalPoint(&origin);
   const Rectangle global = offset(body_, origin.h, origin.v);
-  if (NewOffscreenWorld(&kept, 0, &global, nullptr, nullptr, 0) != noError) kept = nullptr;
+  // The standard table lacks the dialog's grey.
+  ColorLookupTable** const colors = (*(*GetMainScreenDevice())->map)->colorTable;
+  if (NewOffscreenWorld(&kept, 0, &global, colors, nullptr, 0) != noError) kept = nullptr;
   return state().world = kept;
 }
 
