@@ -8,7 +8,7 @@
 #include <lumenfold/track_references.h>
 #include <lumenfold/tracks.h>
 
-#include "movie/time/rescaling.h"
+#include "frame/rescaling.h"
 
 namespace lumenfold {
 

@@ -13,7 +13,7 @@
 #include "frame/memory.h"
 #include "imagecompression/files.h"
 #include "imagecompression/pictures/pictures.h"
-#include "movie/atoms/record_byte_order.h"
+#include "storage/record_byte_order.h"
 
 namespace lumenfold {
 namespace {

@@ -8,7 +8,7 @@
 #include <lumenfold/media.h>
 
 #include "handlers/reserved_requests.h"
-#include "movie/atoms/record_byte_order.h"
+#include "storage/record_byte_order.h"
 
 namespace lumenfold {
 namespace {

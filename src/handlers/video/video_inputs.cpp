@@ -1,8 +1,8 @@
 // The video handler between tracks: what it takes from others, and the frames that it sends them.
 #include <lumenfold/regions.h>
 
+#include "frame/rescaling.h"
 #include "handlers/video/video_handler.h"
-#include "movie/time/rescaling.h"
 
 namespace lumenfold {
 

@@ -12,7 +12,7 @@
 #include "frame/operations.h"
 #include "imagecompression/data_window.h"
 #include "imagecompression/pictures/pictures.h"
-#include "movie/atoms/record_byte_order.h"
+#include "storage/record_byte_order.h"
 
 namespace lumenfold {
 namespace {

@@ -25,7 +25,7 @@
 #include "frame/operations.h"
 #include "imagecompression/stills/stills.h"
 #include "imagecompression/transfers/transfers.h"
-#include "movie/atoms/record_byte_order.h"
+#include "storage/record_byte_order.h"
 
 namespace lumenfold {
 namespace {

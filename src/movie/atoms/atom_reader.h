@@ -10,7 +10,7 @@
 #include <span>
 
 #include "movie/atoms/atom_writer.h"
-#include "movie/atoms/record_byte_order.h"
+#include "storage/record_byte_order.h"
 
 namespace lumenfold {
 

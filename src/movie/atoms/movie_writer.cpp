@@ -20,11 +20,11 @@
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "movie/atoms/atom_writer.h"
-#include "movie/atoms/record_byte_order.h"
 #include "movie/atoms/stored_headers.h"
 #include "movie/core/error_reports.h"
 #include "movie/editing/track_references.h"
 #include "storage/byte_order.h"
+#include "storage/record_byte_order.h"
 
 namespace lumenfold {
 namespace {

@@ -9,9 +9,9 @@
 #include <optional>
 
 #include "frame/fixed_math.h"
+#include "frame/rescaling.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"
-#include "movie/time/rescaling.h"
 
 namespace lumenfold {
 namespace {

@@ -7,10 +7,10 @@
 #include <lumenfold/tracks.h>
 
 #include "frame/fixed_math.h"
+#include "frame/rescaling.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"
 #include "movie/display/display.h"
-#include "movie/time/rescaling.h"
 
 namespace lumenfold {
 namespace {

@@ -3,11 +3,11 @@
 
 #include <lumenfold/movies.h>
 
+#include "frame/rescaling.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"
 #include "movie/display/composition.h"
 #include "movie/display/display.h"
-#include "movie/time/rescaling.h"
 
 namespace lumenfold {
 namespace {

@@ -7,8 +7,8 @@
 
 #include <numeric>
 
+#include "frame/rescaling.h"
 #include "movie/core/record_operations.h"
-#include "movie/time/rescaling.h"
 
 namespace lumenfold {
 namespace {

@@ -7,12 +7,12 @@
 
 #include "frame/fixed_math.h"
 #include "frame/owned_handle.h"
+#include "frame/rescaling.h"
 #include "frame/wide_math.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
 #include "movie/editing/progress.h"
 #include "movie/editing/sample_copier.h"
-#include "movie/time/rescaling.h"
 
 namespace lumenfold {
 namespace {

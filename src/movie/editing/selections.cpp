@@ -10,13 +10,13 @@
 
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
+#include "frame/rescaling.h"
 #include "movie/atoms/atom_writer.h"
 #include "movie/containers/user_data.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
 #include "movie/editing/movie_segments.h"
 #include "movie/editing/progress.h"
-#include "movie/time/rescaling.h"
 
 namespace lumenfold {
 namespace {

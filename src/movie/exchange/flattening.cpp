@@ -16,6 +16,7 @@
 
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
+#include "frame/rescaling.h"
 #include "movie/atoms/atom_writer.h"
 #include "movie/atoms/movie_sources.h"
 #include "movie/core/error_reports.h"
@@ -31,7 +32,6 @@
 #include "movie/files/open_files.h"
 #include "movie/files/preloading.h"
 #include "movie/files/top_level_atoms.h"
-#include "movie/time/rescaling.h"
 #include "storage/resource_files.h"
 
 namespace lumenfold {

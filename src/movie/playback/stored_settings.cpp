@@ -5,9 +5,9 @@
 #include <lumenfold/movies.h>
 #include <lumenfold/tracks.h>
 
+#include "frame/rescaling.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"
-#include "movie/time/rescaling.h"
 
 namespace lumenfold {
 namespace {

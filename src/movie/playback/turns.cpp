@@ -6,12 +6,12 @@
 #include <lumenfold/platform/clock.h>
 #include <lumenfold/track_references.h>
 
+#include "frame/rescaling.h"
 #include "movie/core/record_handles.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"
 #include "movie/display/composition.h"
 #include "movie/display/display.h"
-#include "movie/time/rescaling.h"
 
 namespace lumenfold {
 namespace {

@@ -2,11 +2,11 @@
 
 #include <lumenfold/tracks.h>
 
+#include "frame/rescaling.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
 #include "movie/editing/edit_lists.h"
 #include "movie/searches/next_time.h"
-#include "movie/time/rescaling.h"
 
 namespace lumenfold {
 namespace {

@@ -10,10 +10,10 @@
 
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
+#include "frame/rescaling.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
 #include "movie/editing/edit_lists.h"
-#include "movie/time/rescaling.h"
 
 namespace lumenfold {
 

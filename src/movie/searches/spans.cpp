@@ -4,9 +4,9 @@
 #include <lumenfold/time_bases.h>
 #include <lumenfold/tracks.h>
 
+#include "frame/rescaling.h"
 #include "movie/core/record_operations.h"
 #include "movie/editing/edit_lists.h"
-#include "movie/time/rescaling.h"
 
 namespace lumenfold {
 namespace {

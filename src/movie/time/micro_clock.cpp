@@ -9,8 +9,8 @@
 #include <mutex>
 #include <optional>
 
+#include "frame/rescaling.h"
 #include "frame/timers.h"
-#include "movie/time/rescaling.h"
 
 namespace lumenfold {
 namespace {

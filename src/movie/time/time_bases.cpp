@@ -2,8 +2,8 @@
 
 #include <unordered_map>
 
+#include "frame/rescaling.h"
 #include "movie/core/clients.h"
-#include "movie/time/rescaling.h"
 #include "movie/time/time_base_operations.h"
 
 namespace lumenfold {

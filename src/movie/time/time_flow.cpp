@@ -2,7 +2,7 @@
 // somebody asks.
 
 #include "frame/fixed_math.h"
-#include "movie/time/rescaling.h"
+#include "frame/rescaling.h"
 #include "movie/time/time_base_operations.h"
 
 namespace lumenfold {

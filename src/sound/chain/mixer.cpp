@@ -6,8 +6,8 @@
 #include <lumenfold/time_bases.h>
 
 #include "components/component_names.h"
+#include "frame/rescaling.h"
 #include "frame/threads.h"
-#include "movie/time/rescaling.h"
 
 namespace lumenfold {
 namespace {
@@ -61,8 +61,9 @@ MixerSource* Mixer::find(SoundSourceId id) const {
 std::int32_t Mixer::addSource(SoundSourceId* id) {
   auto source = std::make_unique<MixerSource>();
   const SoundBufferDescription bytes = withBytes(format_);
-  if (const ErrorCode error = BuildSoundConverterChain(
-          &bytes, &bytes, &source->builtFor, rateConverterStage | soundSourceStage, &source->head, 0))
+  if (const ErrorCode error =
+          BuildSoundConverterChain(&bytes, &bytes, &source->builtFor,
+                                   rateConverterStage | soundSourceStage, &source->head, 0))
     return error;
   *id = toWord(source.get());
   sources_.push_back(std::move(source));
@@ -316,9 +317,10 @@ extern "C" [[gnu::visibility("default")]] Word MixerDispatch(const ComponentPara
   using Table = ComponentSelectorTable<
       Mixer, 0x20004, Answers<SoundSetSource, &Mixer::setSource>,
       Answers<SoundGetSource, &Mixer::getSource>, Answers<SoundNextBuffer, &Mixer::nextBuffer>,
-      Answers<SoundProposeFormat, &Mixer::proposeFormat>, Answers<SoundAddSource, &Mixer::addSource>,
-      Answers<SoundRemoveSource, &Mixer::removeSource>, Answers<SoundGetInfo, &Mixer::getInfo>,
-      Answers<SoundSetInfo, &Mixer::setInfo>, Answers<SoundStartSources, &Mixer::startSources>,
+      Answers<SoundProposeFormat, &Mixer::proposeFormat>,
+      Answers<SoundAddSource, &Mixer::addSource>, Answers<SoundRemoveSource, &Mixer::removeSource>,
+      Answers<SoundGetInfo, &Mixer::getInfo>, Answers<SoundSetInfo, &Mixer::setInfo>,
+      Answers<SoundStartSources, &Mixer::startSources>,
       Answers<SoundStopSources, &Mixer::stopSources>,
       Answers<SoundPauseSources, &Mixer::pauseSources>,
       Answers<SoundSetSourceBuffer, &Mixer::setSourceBuffer>>;

@@ -1,4 +1,4 @@
-#include "movie/atoms/record_byte_order.h"
+#include "storage/record_byte_order.h"
 
 #include <lumenfold/regions.h>
 #include <lumenfold/sample_descriptions.h>
