@@ -101,6 +101,29 @@ static void muLawEncodeBaseline(benchmark::State& state) {
 static void muLawEncode(benchmark::State& state) {
   convert(state, monoWords, soundFormat(muLawSound), noise, frames);
 }
+static void aLawDecodeBaseline(benchmark::State& state) {
+  plainly(state, [](std::int16_t* out) {
+    std::transform(codes.begin(), codes.end(), out, plain::fromALaw);
+  });
+}
+static void aLawDecode(benchmark::State& state) {
+  convert(state, soundFormat(aLawSound), monoWords, codes, frames);
+}
+static void aLawEncodeBaseline(benchmark::State& state) {
+  plainly(state, [](std::int16_t* out) {
+    std::transform(noise.begin(), noise.end(), reinterpret_cast<std::uint8_t*>(out), plain::toALaw);
+  });
+}
+static void aLawEncode(benchmark::State& state) {
+  convert(state, monoWords, soundFormat(aLawSound), noise, frames);
+}
+static void imaEncodeBaseline(benchmark::State& state) {
+  plainly(state,
+          [](std::int16_t* out) { plain::encodeIma(noise, reinterpret_cast<std::uint8_t*>(out)); });
+}
+static void imaEncode(benchmark::State& state) {
+  convert(state, monoWords, soundFormat(imaSound), noise, frames);
+}
 static void imaDecodeBaseline(benchmark::State& state) {
   plainly(state, [](std::int16_t* out) { plain::decodeIma(imaPackets, out); });
 }
@@ -125,6 +148,12 @@ BENCHMARK(muLawDecodeBaseline);
 BENCHMARK(muLawDecode);
 BENCHMARK(muLawEncodeBaseline);
 BENCHMARK(muLawEncode);
+BENCHMARK(aLawDecodeBaseline);
+BENCHMARK(aLawDecode);
+BENCHMARK(aLawEncodeBaseline);
+BENCHMARK(aLawEncode);
+BENCHMARK(imaEncodeBaseline);
+BENCHMARK(imaEncode);
 BENCHMARK(imaDecodeBaseline);
 BENCHMARK(imaDecode);
 BENCHMARK(msAdpcmBaseline);

@@ -244,6 +244,27 @@ TEST_F(Channels, PlayThroughADecompressorOfAnExtensionFile) {
   EXPECT_EQ(heardAfter(400), framesOf(noise + noise));
 }
 
+TEST_F(Channels, KeepTheirBlockSizeWhateverSampleSizeAHeaderNames) {
+  constexpr std::uint16_t blockBytes = 1024, blockFrames = 2036, blockCount = 30;
+  const std::vector<std::uint16_t> settings = {2, 1, 22050,       0, 11100, 0, blockBytes,
+                                               4, 8, blockFrames, 1, 256,   0};
+  const SoundBytes atoms = SoundBytes{0, 0, 0, 34, 'm', 's', 0, 2} +
+                           reinterpreted<std::uint8_t>(settings) +
+                           SoundBytes{0, 0, 0, 8, 0, 0, 0, 0};
+  SoundBytes blocks(blockBytes * blockCount);  // each stays at its first two samples
+  for (std::size_t at = 0; at < blocks.size(); at += blockBytes)
+    blocks[at + 4] = blocks[at + 6] = 0x12;
+  auto sound = compressed(msAdpcmSound, blocks.data(), blockCount);
+  TestChannel channel;
+  ASSERT_EQ(channel.now(installSoundCommand, 0, &sound), noError);
+  ASSERT_EQ(SetChannelInfo(channel, soundFormatAtomsInfo, toWord(atoms.data())), noError);
+  sound.header.compressedSampleSize = 8;
+  channel.queueTogether({play(sound)});
+  const SoundFrames heard = heardAfter(3000);
+  EXPECT_EQ(std::ranges::count(heard, platform::StereoFrame{0x1200, 0x1200}),
+            blockFrames * blockCount);
+}
+
 TEST_F(Channels, RefuseWhatTheyCannotPlayAndPlayOn) {
   const SoundSamples noise = soundNoise(2 * 60);
   const auto good = soundHeaderFor(noise, 2);

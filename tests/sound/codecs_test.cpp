@@ -50,7 +50,10 @@ TEST(G711, AgreesWithTheYardstick) {
         values);
     const auto bytes = TestConverter(soundFormat(format), soundFormat(offsetBinarySound, 1, 8))
                            .convert<std::uint8_t>(codes, 256, 256);
-    for (int code = 0; code < 256; ++code) ASSERT_EQ(bytes.at(code), (values[code] >> 8) + 128);
+    for (const std::uint8_t code : codes) {
+      ASSERT_EQ(bytes.at(code), (values[code] >> 8) + 128);
+      ASSERT_EQ(values[code], (format == muLawSound ? plain::fromMuLaw : plain::fromALaw)(code));
+    }
 
     const auto ours =
         TestConverter(monoWords, soundFormat(format)).convert<std::uint8_t>(samples, 65536, 65536);
@@ -63,10 +66,8 @@ TEST(G711, AgreesWithTheYardstick) {
     };
     int off = 0;
     for (std::size_t i = 0; i < samples.size(); ++i) {
-      if (format == muLawSound) {
-        ASSERT_EQ(ours.at(i), plain::toMuLaw(samples[i]));
-        if (samples[i] <= -31612) continue;
-      }
+      ASSERT_EQ(ours.at(i), (format == muLawSound ? plain::toMuLaw : plain::toALaw)(samples[i]));
+      if (format == muLawSound && samples[i] <= -31612) continue;
       ASSERT_LE(std::abs(levelOf(ours.at(i)) - levelOf(theirs.at(i))), 1) << samples[i];
       off += values[ours[i]] != values[theirs[i]];
     }
@@ -99,6 +100,9 @@ TEST(Ima, DecodesAsTheYardstickDoesAndKeepsATone) {
   SoundSamples plainly(back.size());
   plain::decodeIma(packets, plainly.data());
   EXPECT_EQ(plainly, back);
+  SoundBytes plainPackets(packets.size());
+  plain::encodeIma(tone + noise, plainPackets.data());
+  EXPECT_EQ(plainPackets, packets);
 
   SoundSamples both;  // each channel has packets of its own
   for (std::size_t i = 0; i < tone.size(); ++i)

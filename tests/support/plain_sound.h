@@ -148,8 +148,21 @@ inline std::uint8_t toMuLaw(int sample) {
   return static_cast<std::uint8_t>(code == 0 ? 2 : code);
 }
 
-/// Mono packets, from a silent start.
-inline void decodeIma(const SoundBytes& packets, std::int16_t* out) {
+inline std::int16_t fromALaw(std::uint8_t code) {
+  const int bits = code ^ 0x55, exponent = bits >> 4 & 7, place = 2 * (bits & 15) + 1;
+  const int size = exponent == 0 ? place : (place + 32) << (exponent - 1);
+  return static_cast<std::int16_t>(bits & 0x80 ? 8 * size : -8 * size);
+}
+
+inline std::uint8_t toALaw(int sample) {
+  const int size = std::min(std::abs(sample), 32767);
+  int exponent = 0;
+  while (size >> exponent >= 256) ++exponent;
+  const int place = size >> (std::max(exponent, 1) + 3) & 15;
+  return static_cast<std::uint8_t>(((sample < 0 ? 0 : 0x80) | exponent << 4 | place) ^ 0x55);
+}
+
+struct ImaPredictor {
   static constexpr int steps[] = {
       7,     8,     9,     10,    11,    12,    13,    14,    16,    17,    19,   21,    23,
       25,    28,    31,    34,    37,    41,    45,    50,    55,    60,    66,   73,    80,
@@ -159,14 +172,44 @@ inline void decodeIma(const SoundBytes& packets, std::int16_t* out) {
       3660,  4026,  4428,  4871,  5358,  5894,  6484,  7132,  7845,  8630,  9493, 10442, 11487,
       12635, 13899, 15289, 16818, 18500, 20350, 22385, 24623, 27086, 29794, 32767};
   int value = 0, index = 0;
-  for (std::size_t packet = 0; packet < packets.size(); packet += 34) {
-    for (std::size_t i = 0; i < 64; ++i) {
-      const int code = packets[packet + 2 + i / 2] >> i % 2 * 4 & 15, step = steps[index];
-      const int size = step / 8 + (code >> 2 & 1) * step + (code >> 1 & 1) * (step / 2) +
-                       (code & 1) * (step / 4);
-      value = *out++ = clampedSample(code & 8 ? value - size : value + size);
-      index = std::clamp(index + (code & 4 ? 2 * (code & 3) + 2 : -1), 0, 88);
+
+  std::int16_t decode(int code) {
+    const int step = steps[index];
+    const int size =
+        step / 8 + (code >> 2 & 1) * step + (code >> 1 & 1) * (step / 2) + (code & 1) * (step / 4);
+    value = clampedSample(code & 8 ? value - size : value + size);
+    index = std::clamp(index + (code & 4 ? 2 * (code & 3) + 2 : -1), 0, 88);
+    return static_cast<std::int16_t>(value);
+  }
+
+  int encode(int sample) {
+    int code = sample < value ? 8 : 0, rest = std::abs(sample - value);
+    for (int bit = 4, step = steps[index]; bit > 0; bit /= 2, step /= 2) {
+      if (rest < step) continue;
+      code |= bit;
+      rest -= step;
     }
+    decode(code);
+    return code;
+  }
+};
+
+/// Both: mono packets, from a silent start.
+inline void decodeIma(const SoundBytes& packets, std::int16_t* out) {
+  ImaPredictor predictor;
+  for (std::size_t packet = 0; packet < packets.size(); packet += 34)
+    for (std::size_t i = 0; i < 64; ++i)
+      *out++ = predictor.decode(packets[packet + 2 + i / 2] >> i % 2 * 4 & 15);
+}
+inline void encodeIma(const SoundSamples& samples, std::uint8_t* out) {
+  ImaPredictor predictor;
+  for (std::size_t at = 0; at < samples.size(); at += 2) {
+    if (at % 64 == 0) {
+      *out++ = static_cast<std::uint8_t>(predictor.value >> 8);
+      *out++ = static_cast<std::uint8_t>((predictor.value & 0x80) | predictor.index);
+    }
+    const int earlier = predictor.encode(samples[at]);
+    *out++ = static_cast<std::uint8_t>(predictor.encode(samples[at + 1]) << 4 | earlier);
   }
 }
 

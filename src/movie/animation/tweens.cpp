@@ -1,6 +1,8 @@
 // From a time to a tween's fraction: through its interpolator, its span and its segments.
 #include <lumenfold/fixed_math.h>
 
+#include <tuple>
+
 #include "frame/operations.h"
 #include "frame/owned_handle.h"
 #include "movie/animation/tween_values.h"
@@ -62,8 +64,7 @@ struct Tween {
     current_ = *first;
     readSpan();
     if (duration) duration_ = duration;
-    const ErrorCode error = calculator_->setUp(container_, current_.tween, current_.data);
-    return error ? error : chooseInterpolator();
+    return setUp();
   }
 
   ErrorCode evaluate(TimeValue time, TweenParameters* parameters) {
@@ -103,6 +104,11 @@ struct Tween {
     duration_ = storedNumber(current_.tween, "twdu"_4cc).value_or(duration_);
   }
 
+  ErrorCode setUp() {
+    const ErrorCode error = calculator_->setUp(container_, current_.tween, current_.data);
+    return error ? error : chooseInterpolator();
+  }
+
   // ---- Sequences
 
   std::optional<Segment> findSegment(FixedPoint fraction) const {
@@ -129,13 +135,13 @@ struct Tween {
   void moveTo(FixedPoint fraction) {
     const std::optional<Segment> next = findSegment(fraction);
     if (!next) return;
-    if (next->data != current_.data && calculator_->setUp(container_, next->tween, next->data)) {
-      calculator_->setUp(container_, current_.tween, current_.data);
-      return;
-    }
-    const Segment before = std::exchange(current_, *next);
-    if (before.tween != current_.tween) readSpan();
-    if (before.data != current_.data) chooseInterpolator();
+    const std::tuple before(current_, start_, duration_);
+    const Segment left = std::exchange(current_, *next);
+    if (left.data == current_.data) return;
+    if (left.tween != current_.tween) readSpan();
+    if (setUp() == noError) return;
+    std::tie(current_, start_, duration_) = before;
+    setUp();
   }
 
   // ---- Interpolators

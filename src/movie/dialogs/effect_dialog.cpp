@@ -18,7 +18,9 @@
 #include "movie/display/regions.h"
 #include "movie/exchange/component_search.h"
 #include "toolbox/dialogs/dialogs.h"
+#include "toolbox/dialogs/modal_states.h"
 #include "toolbox/windows/window_port_scope.h"
+#include "toolbox/windows/window_procedure.h"
 
 namespace lumenfold {
 namespace {
@@ -49,6 +51,7 @@ struct EffectDialog {
 
   ~EffectDialog() {
     const WindowPortScope port;
+    if (keyboardHook_) platform::UnhookWindowsHookEx(keyboardHook_);
     closeEffect();
     ListDispose(list_);
     DialogDisposeWithItems(dialog_);
@@ -73,6 +76,9 @@ struct EffectDialog {
     DialogSetEventFilter(dialog_, noteHit);
     area_ = inset(boundsOf(parametersItem), 10);
     DialogSetItemInfo(dialog_, parametersItem, itemKind::user, nullptr, &area_);
+    // It lies over the items that effects add, and would take their clicks.
+    ControlSetHilite(controlOfItem(dialog_, parametersItem), inactiveHilite);
+    keyboardHook_ = platform::SetWindowsHookExA(platform::WH_KEYBOARD, hookKey, nullptr, 0);
 
     const auto described =
         std::ranges::find(effects_, effectTypeOf(description_), &ListedEffect::type);
@@ -119,6 +125,12 @@ struct EffectDialog {
  private:
   static EffectDialog& of(ToolboxWindow* dialog) {
     return *fromWord<EffectDialog*>(dialog->reference);
+  }
+
+  /// Null for any other window.
+  static EffectDialog* find(ToolboxWindow* window) {
+    const ToolboxDialog* const dialog = openDialogOf(window);
+    return dialog && listOf(dialog).modelessFilter == noteHit ? &of(window) : nullptr;
   }
 
   Rectangle boundsOf(std::int16_t item) const { return (*controlOfItem(dialog_, item))->rectangle; }
@@ -286,6 +298,26 @@ struct EffectDialog {
     return character == '\t';
   }
 
+  /// Keys that a control gets never become events, so tab, return and escape are taken on their
+  /// way.
+  static platform::LRESULT hookKey(std::int32_t code, platform::WPARAM key, platform::LPARAM data) {
+    using namespace platform;
+    const LibraryLockScope lock;
+    EffectDialog* const self = find(GetFrontWindow());
+    const bool isPressed = code >= 0 && !(data & (keyGoesUp | keyWithAlt));
+    if (isPressed && self && self->takeKeyOfControl(key)) return 1;
+    return CallNextHookEx(nullptr, code, key, data);
+  }
+
+  bool takeKeyOfControl(platform::WPARAM key) {
+    using namespace platform;
+    if (GetActiveWindow() != GetNativeWindowHandle(dialog_)) return false;
+    if (key != VK_TAB) return handleDialogKey(key);
+    const WindowPortScope port(dialog_);
+    selectNextEditText(GetAsyncKeyState(VK_SHIFT) < 0);
+    return true;
+  }
+
   void selectNextEditText(bool backwards) {
     constexpr std::int16_t hiddenFrom = 8192;
     const int count = DialogCountItems(dialog_),
@@ -327,9 +359,7 @@ struct EffectDialog {
   }
 
   static void takeEventFromEffect(ToolboxEvent* event) {
-    const ToolboxDialog* const dialog = openDialogOf(event->window());
-    if (dialog && listOf(dialog).modelessFilter == noteHit)
-      of(event->window()).takeWindowEvent(*event);
+    if (EffectDialog* const self = find(event->window())) self->takeWindowEvent(*event);
   }
 
   static bool filterAboutBox(ToolboxDialog*, ToolboxEvent* event, std::int16_t*) {
@@ -366,6 +396,7 @@ struct EffectDialog {
 
   ToolboxDialog* dialog_ = nullptr;
   ListHandle list_ = nullptr;
+  platform::HHOOK keyboardHook_ = nullptr;
   Rectangle area_{};  // of the effect's items
   bool shown_ = false, hasPages_ = false, confirmed_ = false;
   std::int16_t pendingItem_ = 0;

@@ -144,7 +144,11 @@ std::int32_t Mixer::stopSources(std::int16_t count, const SoundSourceId* ids) {
 // ---- Requests ----------------------------------------------------------------------------------
 
 /// 8-bit sound stays so up to the mixer, which widens it when it has mixed it.
-std::int32_t Mixer::fitChain(MixerSource& source, const SoundBufferDescription& input) {
+std::int32_t Mixer::fitChain(MixerSource& source, SoundBufferDescription input) {
+  // MS ADPCM blocks are the same at any sample size. A new chain would lack the settings that the
+  // frames have been counted with, and read beyond them.
+  if (input.format == msAdpcmSound && source.builtFor.format == msAdpcmSound)
+    input.sampleSize = source.builtFor.sampleSize;
   const SoundBufferDescription output = input.sampleSize == 8 ? withBytes(format_) : format_;
   const std::uint32_t stages =
       soundSourceStage | (format_.flags & mixWithoutRateConversion ? 0 : rateConverterStage);

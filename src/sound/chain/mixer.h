@@ -21,8 +21,8 @@ struct MixerSource {
   SoundBufferDescription builtFor = {};
 
   State state = State::idle;
-  State nextState = State::idle;             // from the next pull on
-  SourceBufferRequest* request = nullptr;    // until it is complete
+  State nextState = State::idle;              // from the next pull on
+  SourceBufferRequest* request = nullptr;     // until it is complete
   SoundBufferDescription* current = nullptr;  // what is left of the chain's last answer
 
   mixing::Volumes volumes;
@@ -66,7 +66,7 @@ class Mixer {
   void dropFrames(MixerSource&);
   void release(MixerSource&);
   std::int32_t setNextStates(std::span<const SoundSourceId>, MixerSource::State);
-  std::int32_t fitChain(MixerSource&, const SoundBufferDescription& input);
+  std::int32_t fitChain(MixerSource&, SoundBufferDescription input);
   std::int32_t play(MixerSource&, SourceBufferRequest&, std::uint32_t actions);
   std::int32_t insertFilter(MixerSource&, const PreMixFilter&);
   void setRate(SampleRate);

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <lumenfold/compositing.h>
 
+#include "movie/display/regions.h"
 #include "support/coded_films.h"
 #include "support/test_codec.h"
 
@@ -43,7 +44,7 @@ class Compositing : public testing::Test {
         if (band.bufferSize == sizeof(RGBTriple)) {
           fill({pixelOf(to, h, v), 4}, blue);
         } else {
-          std::memcpy(pixelOf(to, h, v), band.data + v * to.bytesPerRow() + 4 * h, 4);
+          std::memcpy(pixelOf(to, h, v), band.data + v * buffer.map().bytesPerRow() + 4 * h, 4);
         }
       }
   }
@@ -122,6 +123,65 @@ TEST_F(Compositing, BackgroundItemsGoIntoTheBackgroundWorldAtOnce) {
   EXPECT_EQ(colorAt(background, 2, 2), blue);
   EXPECT_EQ(CompositingItemSetProperty(item, 8, 0), -2065);
   CompositingWorldDispose(std::exchange(world, nullptr));
+}
+
+TEST_F(Compositing, AClipThatTheCopierCannotFollowStartsOverThroughABuffer) {
+  ASSERT_EQ(CompositingWorldNew(&world, screen.port, buffer.port, &blueTriple, nullptr), 0);
+  CompositingItem* const item = add(redImage.data(), 0, 0, 1);
+  update();
+  fill(screen.bytes(), untouched);
+  const Region clip = Region::of({0, 0, 600, 96});
+  SubtractRegions(clip, Region::of({0, 4, 8, 8}), clip);
+  ASSERT_EQ(CompositingWorldSetClip(world, clip), 0);
+  for (const auto& [image, color] : {std::pair(&greenImage, green), {&redImage, red}}) {
+    CompositingItemSetProperty(item, itemProperty::data, toWord(image->data()));
+    EXPECT_EQ(update(), worldWasComposed);
+    EXPECT_EQ(colorAt(screen, 2, 2), color);
+    EXPECT_EQ(colorAt(screen, 6, 2), untouched);
+    EXPECT_EQ(colorAt(screen, 95, 599), blue);
+  }
+}
+
+TEST_F(Compositing, UnfinishedItemsComeAgainAndGlassNeedsItsSurroundings) {
+  TestCodec glass(100, "glas"_4cc);
+  bool unfinished = true;
+  glass.duringBand = [&](CodecDecompressParams& band) { band.codecReportByte = unfinished; };
+  square->codecType = "glas"_4cc;
+  ASSERT_EQ(CompositingWorldNew(&world, screen.port, buffer.port, &blueTriple, nullptr), 0);
+  add(redImage.data(), 40, 50, 1);
+  update();
+  fill(screen.bytes(), untouched);
+  CompositingWorldSetFlags(world, compositingFlag::accumulatePartial, ~0u);
+  EXPECT_EQ(update(), worldWasComposed);
+  EXPECT_EQ(colorAt(screen, 0, 95), blue);
+  EXPECT_EQ(colorAt(screen, 0, 96), untouched);
+  EXPECT_EQ(update(), 0u);
+
+  unfinished = false;
+  CompositingWorldSetFlags(world, 0, ~0u);
+  EXPECT_EQ(update(), worldWasComposed);
+  EXPECT_EQ(update(), 0u);
+  EXPECT_EQ(glass.bands, 3);
+  CompositingWorldDispose(std::exchange(world, nullptr));
+}
+
+TEST(CompositingWithoutCopier, DrawsIntoTheBufferAlone) {
+  const ImageWorld screen(32, 8, 8), buffer(32, 8, 8);
+  const TestDescription square(rawCodecType, 8, 8, 32);
+  std::array<std::uint8_t, 8 * 8 * 4> image;
+  fill(image, red);
+  fill(screen.bytes(), untouched);
+  CompositingWorld* world = nullptr;
+  CompositingItem* item = nullptr;
+  ASSERT_EQ(CompositingWorldNew(&world, screen.port, buffer.port, &blueTriple, nullptr), 0);
+  CompositingItemNew(&item, world, square, image.data(), nullptr, true, 0);
+  EXPECT_EQ(CompositingWorldSetFlags(world, compositingFlag::highQuality, ~0u), 0);
+  EXPECT_EQ(CompositingWorldSetMatrix(world, nullptr), 0);
+  EXPECT_EQ(CompositingWorldSetClip(world, nullptr), 0);
+  EXPECT_EQ(CompositingWorldUpdate(world, 0, nullptr), 0);
+  EXPECT_EQ(colorAt(buffer, 2, 2), red);
+  EXPECT_EQ(colorAt(screen, 2, 2), untouched);
+  CompositingWorldDispose(world);
 }
 
 TEST_F(Compositing, HitTestsGoFromFrontToBackThroughTheWorldsMatrix) {

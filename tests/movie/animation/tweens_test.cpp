@@ -94,6 +94,22 @@ TEST_F(Tweens, TheSpanIsStoredOrGivenAndFractionsAreCoarse) {
   EXPECT_EQ(valueAt(11), native({0x5550}));
 }
 
+TEST_F(Tweens, WholeNumbersStayNearTheStraightLine) {
+  for (const auto& [first, last] : {std::pair(10, -10), {-7, 100'000}, {INT32_MAX, INT32_MIN}}) {
+    AtomRemoveChildren(atoms, rootAtom);
+    describe(rootAtom, tweenType::longInteger, stored({first, last}));
+    const double span = 1.0 * last - first;
+    for (const TimeValue duration : {7, 601, 2'000'000'011}) {
+      ASSERT_EQ(start(duration), 0);
+      for (std::int64_t time = 0; time <= duration; time += duration / 200 + 1) {
+        std::int32_t value = 0;
+        std::memcpy(&value, valueAt(time).data(), sizeof value);
+        ASSERT_NEAR(value, first + span * time / duration, std::abs(span) / 4096 + 1) << time;
+      }
+    }
+  }
+}
+
 TEST_F(Tweens, SegmentsTakeOverInBothDirections) {
   add(rootAtom, "seqe"_4cc, native({fixedOne / 4, 7, 1}));
   add(rootAtom, "seqe"_4cc, native({fixedOne, 7, 2}));
@@ -102,6 +118,17 @@ TEST_F(Tweens, SegmentsTakeOverInBothDirections) {
   ASSERT_EQ(start(80), 0);
   for (const auto& [time, value] : {std::pair(10, 50), {50, 2500}, {20, 100}, {99, 4000}, {0, 0}})
     EXPECT_EQ(valueAt(time), native({value})) << time;
+}
+
+TEST_F(Tweens, ASegmentThatCannotBeSetUpLeavesTheOneBeforeInCharge) {
+  add(rootAtom, "seqe"_4cc, native({fixedOne / 2, 7, 1}));
+  add(rootAtom, "seqe"_4cc, native({fixedOne, 8, 1}));
+  describe(add(rootAtom, "twen"_4cc, "", 7), tweenType::longInteger, stored({5, 5}));
+  const AtomReference second =
+      describe(add(rootAtom, "twen"_4cc, "", 8), tweenType::longInteger, stored({9, 9}));
+  add(second, "intr"_4cc, native({99}));  // which isn't there
+  ASSERT_EQ(start(80), 0);
+  EXPECT_EQ(valueAt(60), native({5}));
 }
 
 TEST_F(Tweens, AnInterpolatorTurnsTimeRound) {

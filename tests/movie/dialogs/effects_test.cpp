@@ -3,21 +3,23 @@
 #include <lumenfold/effects.h>
 #include <lumenfold/image_codecs.h>
 #include <lumenfold/menus.h>
+#include <lumenfold/movie_presentation.h>
 
 #include "frame/owned_handle.h"
 #include "movie/containers/atom_data.h"
 #include "support/compiled_resources.h"
 #include "support/dialog_user.h"
+#include "support/screenshots.h"
 #include "support/stand_ins.h"
 
 namespace lumenfold {
 namespace {
 
-constexpr FourCharacterCode itemsType = "DITL"_4cc, softAtom = "soft"_4cc;
+constexpr FourCharacterCode itemsType = "DITL"_4cc, softAtom = "soft"_4cc, nameAtom = "\251nam"_4cc;
 std::string complaint;
-Word lastSavedValue;
+Word lastSavedValue, shownPage, lastHit;
 
-/// Has a check box, whose value becomes the atom 'soft', and two pages.
+/// Has a check box, two edit texts and two pages, and commits the atom 'soft'.
 template <int Sources>
 struct TestEffect {
   ToolboxDialog* dialog = nullptr;
@@ -31,6 +33,7 @@ struct TestEffect {
   std::int32_t describe(Handle* out) {
     const std::uint8_t count[] = {0, 0, 0, Sources};
     AtomContainerNew(out);
+    AtomInsertChild(*out, rootAtom, nameAtom, 1, 0, 4, "Fine", nullptr);
     return AtomInsertChild(*out, rootAtom, effectSourceCountAtom, 1, 0, 4, count, nullptr);
   }
   std::int32_t create(Word, Word described, Word, Word window, Word, Word*) {
@@ -39,13 +42,18 @@ struct TestEffect {
     DialogAppendItems(dialog, LoadResourceById(itemsType, 900), appendMethod::overlay);
     return 0;
   }
-  std::int32_t event(void*, Word) { return unsupportedFeatureError; }
-  std::int32_t dispose(Word) { return DialogShortenItems(dialog, 1), 0; }
+  std::int32_t event(void* offered, Word) {
+    const auto& taken = *static_cast<ToolboxEvent*>(offered);
+    if (taken.what == mouseDownEvent) lastHit = taken.message;
+    return unsupportedFeatureError;
+  }
+  std::int32_t dispose(Word) { return DialogShortenItems(dialog, 3), 0; }
   std::int32_t act(Word, std::int32_t action, Word value) {
     if (action == effectAction::commit)
       AtomInsertChild(description, rootAtom, softAtom, 1, 0, 1, "y", nullptr);
     if (action == effectAction::saveValue)
       lastSavedValue = fromWord<EffectSavedValue*>(value)->value;
+    if (action == effectAction::showPage) shownPage = value;
     if (action != effectAction::getPageMenu) return 0;
     MenuAppendItems(pages, CountedString("Edges;Colours"));
     MenuInsertIntoBar(pages, asSubMenu);
@@ -111,7 +119,9 @@ class Effects : public testing::Test {
     return *valueOfAtom<FourCharacterCode>(description, childAtom(description, 0, effectTypeAtom));
   }
 
-  const CompiledResources resources{R"(items 900 { checkbox 40 176 58 300 "Soft edges" })"};
+  const CompiledResources resources{R"(
+    items 900 { checkbox 40 176 58 300 "Soft edges"  edit 70 176 86 240 "1"  edit 100 176 116 240 "2" }
+    picture -18911 { depth 1  "ff" })"};
   const Registered<TestEffect<2>> wipe{decompressorType, "wipe"_4cc, decompressorIsEffect, "Wipe"};
   const Registered<TestEffect<1>> blur{decompressorType, "blur"_4cc, decompressorIsEffect, "Blur"};
   OwnedHandle description;
@@ -163,6 +173,38 @@ TEST_F(Effects, ALongComplaintLengthensItsAlertAndKeepsTheDialogOpen) {
   });
   user.clickAt(dialogItem(1)).clickAt(dialogItem(2));
   EXPECT_EQ(run(), cancelledError);
+}
+
+struct AboutBox {
+  static inline std::string shown;
+  std::int32_t show(RecordedPicture**, ConstCountedText name, ConstCountedText, ConstCountedText,
+                    ConstCountedText, ModalFilter, Word) {
+    return shown += textOf(name), 0;
+  }
+};
+
+TEST_F(Effects, TheUserReachesFieldsPagesAndTheAboutBox) {
+  constexpr int pictureItem = 4, pagesItem = 7, checkBox = 8, firstField = 9, secondField = 10;
+  const StandIn<AboutBox, Answers<AboutBoxShow, &AboutBox::show>> box(aboutBoxType, "test"_4cc);
+  user.wait(200).clickAt(dialogItem(firstField)).key(platform::VK_TAB).type("7");
+  user.key(platform::VK_TAB, {platform::VK_SHIFT}).type("8").then([] {
+    saveScreenshot("effects", frontDialog());
+    EXPECT_EQ(itemText(frontDialog(), firstField) + itemText(frontDialog(), secondField), "87");
+  });
+  user.clickAt(dialogItem(pagesItem)).key(platform::VK_DOWN).key(platform::VK_RETURN);
+  user.clickAt(dialogItem(checkBox)).then([] { EXPECT_EQ(lastHit, +checkBox); });
+  user.then([this] { user.doubleClick(pointIn(frontDialog(), {38, 60})); });
+  clickRow(0);
+  user.then([] {
+    saveScreenshot("no_effect", frontDialog());
+    const platform::POINT middle = itemMiddle(frontDialog(), pictureItem);
+    EXPECT_EQ(platform::desktop::picture().at(middle.x, middle.y + 30), 0u);
+    EXPECT_NE(platform::desktop::picture().at(middle.x, middle.y + 34), 0u);
+  });
+  user.key(platform::VK_ESCAPE);
+  EXPECT_EQ(run(), cancelledError);
+  EXPECT_EQ(shownPage, 2);
+  EXPECT_EQ(AboutBox::shown, "Fine");
 }
 
 TEST(DialogUtilities, ADialogInTheCallersStorageGetsItsKeysAndAGreyFrame) {

@@ -1,10 +1,12 @@
 // The dialogs for lost files and for export.
 #include <gtest/gtest.h>
+#include <lumenfold/capabilities.h>
 #include <lumenfold/movie_editing.h>
 #include <lumenfold/movie_exchange.h>
 
 #include "support/dialog_user.h"
 #include "support/file_dialog_user.h"
+#include "support/screenshots.h"
 #include "support/stand_ins.h"
 #include "support/temporary_folder.h"
 #include "support/test_movies.h"
@@ -25,6 +27,7 @@ TEST_F(MovieFileDialogs, TheUserFindsALostFileOrGivesUp) {
   {
     FileMovie data(folder.spec("a.mov")), top(folder.spec("top.mov"));
     addVideoTrack(data);
+    addVideoTrack(data);  // one question serves both
     ASSERT_EQ(MovieInsertSegment(data, top, 0, 600, 0), 0);
     top.save();
   }
@@ -32,17 +35,23 @@ TEST_F(MovieFileDialogs, TheUserFindsALostFileOrGivesUp) {
   ErrorCode error = 0;
   const auto open = [&] { return openMovie(folder.spec("top.mov"), 0, &error); };
 
-  user.then([] { EXPECT_NE(itemText(frontDialog(), 4).find("a.mov"), std::string::npos); });
+  user.then([] {
+    saveScreenshot("lost_file", frontDialog());
+    EXPECT_NE(itemText(frontDialog(), 4).find("a.mov"), std::string::npos);
+  });
   user.clickAt(dialogItem(1)).during(open);
   EXPECT_EQ(error, -128);
   user.clickAt(dialogItem(2)).key(VK_ESCAPE).during(open);
   EXPECT_EQ(error, -2000);
 
-  user.key(VK_RETURN).then(
-      [] { EXPECT_TRUE(itemText(frontDialog(), 11).starts_with("Please locate the file")); });
+  user.key(VK_RETURN).then([] {
+    saveScreenshot("locate_file", frontDialog());
+    EXPECT_TRUE(itemText(frontDialog(), 11).starts_with("Please locate the file"));
+  });
   const OwnedMovie movie = user.type(folder.path("b.mov")).key(VK_RETURN).during(open);
   ASSERT_EQ(error, 0);
-  EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, 1), 0), frameBytes({}, 0));
+  for (const int track : {1, 2})
+    EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, track), 0), frameBytes({}, 0));
 }
 
 struct Exporter {
@@ -75,6 +84,7 @@ TEST_F(MovieFileDialogs, TheNameFollowsTheExportFormatWhichIsRemembered) {
   };
   const auto expectChoice = [](int choice, std::uint8_t optionsHilite) {
     return [=] {
+      saveScreenshot("export", frontDialog());
       EXPECT_EQ(ControlGetMaximum(itemControl(frontDialog(), formats)), 4);
       EXPECT_EQ(ControlGetValue(itemControl(frontDialog(), formats)), choice);
       EXPECT_EQ((*itemControl(frontDialog(), options))->hilite, optionsHilite);
@@ -89,6 +99,28 @@ TEST_F(MovieFileDialogs, TheNameFollowsTheExportFormatWhichIsRemembered) {
   user.then(expectChoice(4, activeHilite)).clickAt(fileDialogPoint(fileDialogCancel));
   EXPECT_EQ(user.during(convert), -128);
   EXPECT_EQ(GetComponentOpenCount(text), 0);
+}
+
+TEST_F(MovieFileDialogs, TheClassicExportDialogSavesATrackThatStandsAlone) {
+  const MemoryMovie movie;
+  addVideoTrack(movie);
+  const Track second = addVideoTrack(movie);
+  SetCapability("stdf"_4cc, 0);
+  user.then([&] {
+    saveScreenshot("classic_export", frontDialog());
+    EXPECT_EQ(DialogCountItems(frontDialog()), 13);
+    EXPECT_EQ(ControlGetMaximum(itemControl(frontDialog(), 13)), 2);
+  });
+  user.type(folder.path("alone.avi")).clickAt(dialogItem(13)).key(VK_END).key(VK_RETURN);
+  user.clickAt(fileDialogPoint(fileDialogOk));
+  EXPECT_EQ(user.during([&] {
+    return MovieConvertToFile(movie, second, nullptr, 0, 0, 0, nullptr, exchangeAskingUser, 0);
+  }),
+            0);
+  SetCapability("stdf"_4cc, 1);
+  const OwnedMovie saved = openMovie(folder.spec("alone.mov"));
+  ASSERT_EQ(MovieGetTrackCount(saved), 1);
+  EXPECT_EQ(sampleAt(MovieGetTrackByIndex(saved, 1), 0), frameBytes({}, 0));
 }
 
 }  // namespace

@@ -59,7 +59,7 @@ TEST(MovieInformation, GoesToTheAboutBox) {
   EXPECT_EQ(AboutBox::shown, "Movie Information|Dawn||");
 }
 
-/// Has the text in samples of 60 at the given times.
+/// Has the text at offset 3, in samples of 60 at the given times.
 struct TextHandler {
   static inline std::vector<TimeValue> nextSamples;
   static inline TimeValue highlighted = -1;
@@ -76,6 +76,10 @@ struct TextHandler {
       if (back && each + 60 <= from) *found = each;
       if (!back && each > from && *found <= from) *found = each;
     }
+    const bool isPassed = flags & findTextFlag::fromOffset && *offset > 3;
+    for (const TimeValue each : samples)
+      if (flags & findTextFlag::includingCurrentSample && !isPassed && from / 60 * 60 == each)
+        *found = each;
     *duration = 60;
     *offset = 3;
     return 0;
@@ -109,18 +113,23 @@ TEST(TextSearch, FindsTheNearestMatchOfAllTracksAndWrapsRound) {
     std::uint32_t flags;
     int track;
     TimeValue found;
+    std::int32_t offset = -1;
   } cases[] = {{0, 0, 1, 60},
                {70, 0, 0, 120},
                {200, 0, 0, 300},
                {490, 0, 1, 60},
                {290, backwards, 0, 120},
                {30, backwards, 1, 480},
-               {310, oneTrackOnly, 0, 120}};
+               {310, oneTrackOnly, 0, 120},
+               {300, 0, 1, 480},
+               {300, 0, 0, 300, 3},
+               {300, 0, 1, 300, 4},
+               {310, 0, 1, 480, 4}};
   for (const auto& each : cases) {
     SCOPED_TRACE(&each - cases);
     Track track = nullptr;
     TimeValue time = each.from;
-    std::int32_t offset = -1;
+    std::int32_t offset = each.offset;
     MovieFindText(movie, "a", 1, each.flags, &track, &time, &offset);
     EXPECT_EQ(std::tuple(track, time, offset), std::tuple(tracks[each.track], each.found, 3));
     EXPECT_EQ(MovieGetTime(movie, nullptr), each.found + (each.flags & backwards ? 59 : 0));
