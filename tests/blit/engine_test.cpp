@@ -105,7 +105,7 @@ TEST(EngineFamilies, KeepTheRectanglesOfTheirClients) {
 
 TEST(TransferEntries, RefuseMissingBitmapsAndUnknownModes) {
   const World world(32, bounds);
-  const BitmapRecord* nullPortBitmap = &static_cast<DrawingPort*>(nullptr)->bitmap;
+  const auto* nullPortBitmap = reinterpret_cast<const BitmapRecord*>(offsetof(DrawingPort, bitmap));
   for (const BitmapRecord* missing : {static_cast<const BitmapRecord*>(nullptr), nullPortBitmap}) {
     CopyMaskedBits(missing, nullptr, &world.port()->bitmap, &bounds, nullptr, &bounds);
     EXPECT_EQ(GetDrawingError(), parameterError);

@@ -233,6 +233,78 @@ TEST_F(Samples, LieWhereTheirDataReferenceSays) {
   expectSamples(openMovie(flat));
 }
 
+TEST_F(Samples, AreListedInATableOfReferencesAndFoundByIt) {
+  const Media source = TrackGetMedia(addVideoTrack(movie, {.frames = 6, .syncEvery = 3}));
+  const TestHandle description(""), stored("");
+  SampleReferenceRecord records[8];
+  std::int32_t index = 0, count = 0;
+  TimeValue time = -1;
+  ASSERT_EQ(
+      MediaGetSampleReferenceTable(source, 70, &time, description, &index, 8, &count, records),
+      noError);
+  EXPECT_EQ(time, 60);
+  ASSERT_EQ(MediaGetSampleDescription(source, index, stored), noError);
+  EXPECT_EQ(contentsOf(stored), contentsOf(description));
+  EXPECT_EQ(MediaGetSyncSampleCount(source), 2);
+
+  // Such a table can only name samples that a media has already.
+  EXPECT_EQ(MediaAddSampleReferenceTable(source, description, count, records, &time), noError);
+  EXPECT_EQ(time, 60);
+  EXPECT_EQ(MediaGetSampleCount(source), 6);
+  EXPECT_EQ(
+      MediaAddSampleReferenceTable(newMedia(videoMediaType), description, count, records, &time),
+      sampleRecordNotFoundError);
+}
+
+TEST_F(Samples, KeepTheirIdsShadowsAndDataReferencesInAFile) {
+  FileMovie made(folder.spec("a.mov"));
+  Media media = TrackGetMedia(addVideoTrack(made, {.syncEvery = 5}));
+  ASSERT_EQ(MediaSetShadowSync(media, 3, 6), noError);
+  ASSERT_EQ(MediaSetSampleId(media, 4, 77), noError);
+  ASSERT_EQ(MediaSetMaximumChunkSize(media, 5000), noError);
+  std::int32_t value = 0;
+  EXPECT_EQ(MediaGetMaximumChunkSize(media, &value), noError);
+  EXPECT_EQ(value, 5000);
+  made.save();
+
+  const OwnedMovie opened = openMovie(folder.spec("a.mov"));
+  media = TrackGetMedia(MovieGetTrackByIndex(opened, 1));
+  EXPECT_EQ(MediaGetShadowSync(media, 3, &value), noError);
+  EXPECT_EQ(value, 6);
+  EXPECT_EQ(MediaFindSampleById(media, 77, &value), noError);
+  EXPECT_EQ(value, 4);
+  std::uint32_t id = 0;
+  EXPECT_EQ(MediaGetSampleId(media, 4, &id), noError);
+  EXPECT_EQ(id, 77u);
+
+  FourCharacterCode type = 0;
+  CountedString name;
+  MediaGetHandlerDescription(media, &type, name, nullptr);
+  EXPECT_EQ(type, videoMediaType);
+  MediaGetDataHandlerDescription(media, 1, &type, name, nullptr);
+  EXPECT_EQ(type, fileReferenceType);
+  std::int16_t count = 0;
+  EXPECT_EQ(MediaGetDataRefCount(media, &count), noError);
+  EXPECT_EQ(count, 1);
+  Handle reference = nullptr;
+  std::uint32_t attributes = 0;
+  ASSERT_EQ(MediaGetDataRef(media, 1, &reference, &type, &attributes), noError);
+
+  // Another movie's media, pointed at this file, finds its samples there.
+  const Track other = addVideoTrack(movie, {.blue = 9});
+  std::int32_t offset = 0;
+  MediaGetSampleReference(media, &offset, &value, 0, nullptr, nullptr, nullptr, nullptr, 1, nullptr,
+                          nullptr);
+  const Media borrower = TrackNewMedia(other, videoMediaType, 600, nullptr, 0);
+  ASSERT_EQ(MediaSetDataRef(borrower, 1, reference, type), noError);
+  DestroyHandle(reference);
+  ASSERT_EQ(MediaAddSampleReference(borrower, offset, value, 600,
+                                    TestHandle(bytesOfValue(describeVideo({}))), 1, 0, nullptr),
+            noError);
+  TrackInsertMedia(other, 0, 0, 600, fixedOne);
+  EXPECT_EQ(sampleAt(other, 0), frameBytes({}, 0));
+}
+
 TEST_F(Samples, AreFoundInTheOlderLayouts) {
   folder.write("data", "..abcdefgh");
   const std::string locator = locatorOf(folder.spec("data"));

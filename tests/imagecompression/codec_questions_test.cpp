@@ -5,6 +5,7 @@
 #include <lumenfold/progress_dialog.h>
 
 #include "images.h"
+#include "support/dialog_user.h"
 #include "support/stand_ins.h"
 
 namespace {
@@ -143,6 +144,32 @@ TEST(DefaultProgress, ShowsForSlowImagesCanStopThemAndIsClosedOnce) {
               milliseconds == 100 ? noError : codecCancelledError);
   }
   EXPECT_EQ(Dialog::log, " gone shown hidden gone");
+}
+
+TEST(DefaultProgress, IsTheStandardDialogWhoseButtonStopsTheImage) {
+  DesktopUser user;
+  const platform::StoppedClock stopped;
+  TestCodec codec;
+  const TestImage image(8, 8);
+  const plain::World world(32);
+  codec.duringBand = [&](CodecDecompressParams& params) {
+    const auto update = [&] {
+      platform::putClockForward(3000);
+      return params.progressProc.procedure(progressUpdate, 1, params.progressProc.refcon);
+    };
+    EXPECT_EQ(update(), noError);
+    ASSERT_NE(frontDialog(), nullptr);
+    user.clickAt(dialogItem(1)).during([&] {
+      for (int turn = 0; turn < 100 && codec.bandResult == noError; ++turn)
+        codec.bandResult = update();
+    });
+  };
+  EXPECT_EQ(DrawImageWithMatrixAndMatte(image.pixels.data(), TestDescription(testCodecType, 8, 8),
+                                        mapOf(world), nullptr, nullptr, sourceCopy, nullptr,
+                                        nullptr, nullptr, 0, 0, 0, nullptr, defaultProgress()),
+            codecCancelledError);
+  EXPECT_EQ(GetFrontWindow(), nullptr);
+  EXPECT_EQ(GetCurrentPort(nullptr), world.port());
 }
 
 }  // namespace

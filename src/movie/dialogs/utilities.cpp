@@ -3,13 +3,22 @@
 #include <lumenfold/palettes.h>
 #include <lumenfold/shapes.h>
 
+#include "drawing/ports/devices.h"
 #include "drawing/ports/ports.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
+#include "frame/system_services.h"
 #include "toolbox/dialogs/dialogs.h"
 
 namespace lumenfold {
 namespace {
+
+/// Any code asks for a place, not only the few that the dialog manager knows.
+void position(ToolboxDialog* dialog, std::uint16_t code) {
+  if (code == 0 || code == dialogPosition::atFrontWindow) return;
+  const PointVH corner = centredPlace(mapOf(GetMainScreenDevice()).bounds, dialog->portRect);
+  MoveWindowTo(dialog, corner.h, corner.v, false);
+}
 
 ToolboxDialog* loadDialog(std::int16_t id, void* storage, Word, std::uint32_t flags) {
   auto window = takeTemplate("DLOG"_4cc, id, readDialogTemplate);
@@ -20,6 +29,7 @@ ToolboxDialog* loadDialog(std::int16_t id, void* storage, Word, std::uint32_t fl
   const bool visible = std::exchange(window->visible, false);
   ToolboxDialog* const dialog = createDialog(storage, *window, *items, inFront);
   if (!dialog) return nullptr;
+  position(dialog, window->positionCode);
   if (flags & loadDialogFlag::firstItemIsDefault) DialogSetDefaultItem(dialog, 1);
   if (flags & loadDialogFlag::secondItemCancels) DialogSetCancelItem(dialog, 2);
   if (visible) ShowWindowRecord(dialog);

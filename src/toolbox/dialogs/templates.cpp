@@ -92,7 +92,8 @@ std::optional<DialogTemplate> readDialogTemplate(Handle resource) {
   dialog.itemsId = in.word();
   if (in.failed()) return {};
   dialog.title = in.text();
-  dialog.bounds = positioned(dialog.bounds, in.positionCode());
+  dialog.positionCode = in.positionCode();
+  dialog.bounds = positioned(dialog.bounds, dialog.positionCode);
   return dialog;
 }
 

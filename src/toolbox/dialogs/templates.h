@@ -23,6 +23,7 @@ struct DialogTemplate {
   bool visible, closeBox;
   std::int16_t itemsId;
   std::string title;
+  std::uint16_t positionCode = 0;
 };
 std::optional<DialogTemplate> readDialogTemplate(Handle resource);
 

@@ -10,6 +10,7 @@
 #include <cstdlib>
 
 #include "frame/operations.h"
+#include "frame/system_services.h"
 #include "toolbox/text_edit/showing.h"
 #include "toolbox/text_edit/style_runs.h"
 
@@ -133,9 +134,7 @@ const OperationList selectingOperations{operations};
 }  // namespace
 
 void moveSelection(const OpenText& edit, TextEditKeyCode arrow) {
-  KeyMap keys{};
-  GetModifierKeyMap(&keys);
-  const bool extends = keys.isDown(keyCode::shift),
+  const bool extends = isKeyCodeDown(keyCode::shift),
              backwards = arrow == editLeft || arrow == editUp;
   const bool sideways = arrow == editLeft || arrow == editRight;
   const Span selection = edit.selection();
@@ -154,7 +153,8 @@ void moveSelection(const OpenText& edit, TextEditKeyCode arrow) {
   if (!sideways)
     reached = stepUpOrDown(edit, moving, backwards);
   else if (extends || selection.isEmpty())
-    reached = stepSideways(edit, moving, backwards ? -1 : 1, keys.isDown(keyCode::controlWithAlt));
+    reached =
+        stepSideways(edit, moving, backwards ? -1 : 1, isKeyCodeDown(keyCode::controlWithAlt));
   const int anchor = extends ? resting : reached;
   edit.setAnchor({anchor, anchor}, true);
   extendTo(edit, {reached, reached});

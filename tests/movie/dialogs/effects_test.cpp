@@ -209,12 +209,15 @@ TEST_F(Effects, TheUserReachesFieldsPagesAndTheAboutBox) {
 
 TEST(DialogUtilities, ADialogInTheCallersStorageGetsItsKeysAndAGreyFrame) {
   const CompiledResources resources(R"(
-    dialog 5 "" { bounds 50 50 150 250  window 1 }
+    dialog 5 "" { bounds 50 50 150 250  window 1  position 0x380A }
     items 5 { button 70 130 90 190 "OK"  button 70 60 90 120 "Cancel"  user 10 10 50 50 })");
   EXPECT_EQ(LoadDialogById(6, nullptr, inFront, 0), nullptr);
   ToolboxDialog storage;
   ASSERT_EQ(LoadDialogById(5, &storage, inFront, loadDialogFlag::secondItemCancels), &storage);
   EXPECT_EQ(std::pair(+storage.defaultItem, +storage.cancelItem), std::pair(0, 2));
+  const platform::POINT corner = pointIn(&storage, {0, 0});
+  EXPECT_EQ(corner.x, (1024 - 200) / 2);
+  EXPECT_EQ(corner.y, (768 - 100) / 3);
   SetCurrentPort(&storage);
   DialogItemFrameGray(&storage, 3);
   for (const std::int16_t h : {20, 21}) {
