@@ -115,6 +115,7 @@ int main(int count, char** arguments) {
   const Movie movie = openMovie(path);
   const InstanceReference controller = newController(movie, window);
   if (!controller) giveUp(path, "asks for a controller that isn't there");
+  if (RectangleIsEmpty(&window->portRect)) giveUp(path, "has a size that can't be shown");
   ShowWindowRecord(window);
 
   if (viewer.isReal())

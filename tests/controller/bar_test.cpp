@@ -235,4 +235,9 @@ TEST_F(Player, TheChapterMenuMovesTheMovie) {
   user.hold(VK_SHIFT).drag(at(270), at(270, barRow + 15)).letGo(VK_SHIFT), run();
   EXPECT_EQ(selection(), Selection(420, 300));
   EXPECT_EQ(chapters.current, 1u);
+
+  MovieSetPlaySegment(movie, 730, 200);
+  MovieControllerMovieChanged(controller, movie), goTo(800);
+  EXPECT_EQ(chapters.all.size(), 3u) << "a play segment hides no chapter";
+  EXPECT_EQ(chapters.current, 2u);
 }

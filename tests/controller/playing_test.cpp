@@ -209,7 +209,7 @@ TEST_F(Player, ShiftSelectsWhatIsPlayedOrSteppedOver) {
   EXPECT_EQ(rate(), 0);
   EXPECT_GT(time(), 420);
   EXPECT_EQ(selection().first, 120);
-  EXPECT_NEAR(selection().second, time() - 120, 1);
+  EXPECT_NEAR(selection().second, time() - 120, 12);  // looking at the keys takes time
 
   user.key(VK_ESCAPE, {VK_SHIFT}), run();
   EXPECT_EQ(selection().second, 0);
@@ -225,7 +225,10 @@ TEST_F(Player, TheShuttleGoesToTwoAndAHalfTimesTheRate) {
   user.moveTo(at(308)).then([&] { EXPECT_TRUE(rate() > 0 && rate() < fixedOne / 2); });
   user.moveTo(at(322)).then([&] { EXPECT_EQ(rate(), fixedOne * 5 / 2); });
   user.moveTo(at(286)).then([&] { EXPECT_EQ(rate(), -fixedOne * 5 / 2); });
-  user.moveTo(at(200)).release().letGo(VK_MENU), run();
+  user.moveTo(at(200)).release(), run();
+  EXPECT_EQ(rate(), 0);
+  MovieSetPreferredRate(movie, 0);
+  user.click(at(316)), run();
   EXPECT_EQ(rate(), 0);
 }
 
@@ -244,6 +247,8 @@ TEST_F(Player, TheVolumeFollowsPopUpAndKeys) {
   user.key(VK_UP, {VK_SHIFT}).then([&] { EXPECT_EQ(MovieGetVolume(movie), 314); }).key(VK_UP),
       run();
   EXPECT_EQ(MovieGetVolume(movie), 256);
+  user.hold(VK_CONTROL).hold(VK_MENU).click(at(8)), run();
+  EXPECT_EQ(MovieGetVolume(movie), -256) << "muted";
 }
 
 TEST_F(Player, TheSizeBoxHasLimitsAndSteps) {
@@ -275,11 +280,13 @@ TEST_F(Player, ASoundHasOnlyABarWhichCanBeMadeWider) {
   EXPECT_EQ(bounds, (Rectangle{0, 0, 16, 320}));
   constexpr Rectangle limits{20, 40, 150, 350};
   act(action::setSizeBoxBounds, &limits);
-  user.drag(at(312, 8), at(200, 40)), run();
+  user.hold(VK_SHIFT).drag(at(312, 8), at(200, 40)).letGo(VK_SHIFT), run();
   MovieControllerGetBoundsRect(controller, &bounds);
   EXPECT_EQ(bounds, (Rectangle{0, 0, 16, 200}));
   act(action::step, 1);
   EXPECT_EQ(time(), 150);
+  MovieControllerEnableEditing(controller, true);
+  EXPECT_EQ(MovieGetDuration(OwnedMovie(MovieControllerCopy(controller))), 150);
   constexpr Rectangle room{20, 30, 60, 230};
   MovieControllerPosition(controller, &room, nullptr, 0);
   MovieControllerGetBoundsRect(controller, &bounds);
