@@ -198,7 +198,7 @@ struct MovieProgress {
   InstanceReference component = 0;
 };
 
-/// How much of its data has arrived. Whoever builds it defines it.
+/// How much of its data has arrived. Known to searches/load_state.cpp alone.
 struct MovieLoadState;
 
 struct PlaySegment {
