@@ -1,3 +1,5 @@
+#include <lumenfold/field_merging.h>
+
 #include "codecs/yuv/line_loops.h"
 #include "codecs/yuv/tables.h"
 #include "support/band_requests.h"
@@ -341,6 +343,18 @@ TEST(ComponentVideo, FieldsOfTwoImagesAreMerged) {
   (*b.description)->height = 2;
   EXPECT_EQ(merge(0x10, 16), codecUnsupportedError);
   EXPECT_EQ(merge(0x01, 16), noError);
+
+  FieldMergeRecord* manager = nullptr;
+  ASSERT_EQ(BeginFieldMerge(&manager, a.description, a.description, out.description), noError);
+  const auto mergeByManager = [&](std::uint32_t fields) {
+    std::int32_t room = 16;
+    return MergeFields(manager, fields, b.data.data(), 16, a.data.data(), 16, out.data.data(),
+                       &room);
+  };
+  EXPECT_EQ(mergeByManager(0x10), parameterError);
+  EXPECT_EQ(mergeByManager(0x04 | 0x20), noError);
+  EXPECT_EQ(out.data, rows({6, 1, 8, 3}));
+  EXPECT_EQ(EndFieldMerge(manager), noError);
 }
 
 }  // namespace

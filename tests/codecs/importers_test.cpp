@@ -4,6 +4,7 @@
 #include <lumenfold/component_tables.h>
 #include <lumenfold/lumenfold.h>
 
+#include "frame/owned_handle.h"
 #include "support/coded_films.h"
 #include "support/handles.h"
 #include "support/jpeg_streams.h"
@@ -104,6 +105,50 @@ TEST_F(Importers, DrawAndSaveFilesThatAreLargerThanTheirWindow) {
     EXPECT_EQ(atoms.substr(98, 4), "meta");
     EXPECT_LT(atoms.find("hello"), atoms.find("idat"));
     EXPECT_TRUE(atoms.ends_with("idat" + jpeg));
+  }
+}
+
+TEST_F(Importers, DrawFromAHandleAndFromWithinOtherData) {
+  const std::string jpeg = jpegFile(64, 48), lead(100, 'x');
+  constexpr Rectangle source{8, 16, 40, 48}, doubled{10, 20, 106, 148};
+  const auto shownBy = [&](InstanceReference importer) {
+    return drawn([&](const ImageWorld& world) {
+      GraphicImporterSetGraphicsWorld(importer, world.port, nullptr);
+      EXPECT_EQ(GraphicImporterDraw(importer), 0);
+      EXPECT_EQ(GraphicImporterSetBoundsRect(importer, &doubled), 0);  // told to a running sequence
+      EXPECT_EQ(GraphicImporterSetSourceRect(importer, &source), 0);
+      const auto error = static_cast<ErrorCode>(GraphicImporterDraw(importer));
+      GraphicImporterSetGraphicsWorld(importer, nullptr, nullptr);
+      return error;
+    });
+  };
+  const TestImage wanted = drawn([&](const ImageWorld& world) {
+    ImageDescription** description = nullptr;
+    GraphicImporterGetImageDescription(importerOf(jpeg), &description);
+    const OwnedHandle owned(asHandle(description));
+    constexpr Rectangle natural{0, 0, 48, 64}, place{26, 52, 90, 116};
+    DrawImageScaledToRect(jpeg.data(), description, world.handle(), nullptr, &natural, ditherCopy,
+                          nullptr);
+    return DrawImageScaledToRect(jpeg.data(), description, world.handle(), &source, &place,
+                                 ditherCopy, nullptr);
+  });
+  const OwnedHandle data(newHandle(lead + jpeg));
+  const auto end = static_cast<std::uint32_t>(lead.size() + jpeg.size());
+  folder.write("within", lead + jpeg);
+  const FileSpec file = folder.spec("within");
+  for (const bool inFile : {true, false}) {
+    SCOPED_TRACE(inFile);
+    const OwnedInstance importer(OpenFirstMatchingInstance(graphicImporterType, jpegType));
+    ASSERT_EQ(inFile ? GraphicImporterSetDataFile(importer, &file)
+                     : GraphicImporterSetDataHandle(importer, data),
+              0);
+    GraphicImporterSetDataLimits(importer, 100, inFile ? UINT32_MAX : end);
+    EXPECT_EQ(largestDifference(shownBy(importer), wanted), 0);
+    FileSpec named;
+    Handle held = nullptr;
+    EXPECT_EQ(GraphicImporterGetDataFile(importer, &named), inFile ? noError : parameterError);
+    EXPECT_EQ(GraphicImporterGetDataHandle(importer, &held), inFile ? parameterError : noError);
+    EXPECT_TRUE(inFile ? named.path() == file.path() : held == data);
   }
 }
 

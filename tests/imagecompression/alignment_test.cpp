@@ -31,6 +31,24 @@ TEST_F(Alignment, TakesTheNearerPlaceThatStaysOnTheScreen) {
   }
 }
 
+TEST_F(Alignment, KnowsOneScaleAndOnlyOfDevicesWithADriver) {
+  GraphicsDevice** screen = nullptr;
+  Rectangle rect{};
+  EXPECT_EQ(GetCurrentDeviceRect(&screen, &rect), noError);
+  EXPECT_EQ(rect, (Rectangle{0, 0, 480, 640}));
+  EXPECT_EQ(SetDeviceScale(screen, fixedOne, 0), notIndexedDeviceError);
+
+  (*screen)->reference = 1;
+  FixedPoint scale = 0;
+  EXPECT_EQ(SetDeviceScale(screen, 2 * fixedOne, 0), parameterError);
+  EXPECT_EQ(GetDeviceScale(screen, &scale, nullptr), noError);
+  EXPECT_EQ(scale, fixedOne);
+  scale = 2 * fixedOne;
+  EXPECT_EQ(DeviceHasScale(screen, 16, &scale), noError);
+  EXPECT_EQ(scale, fixedOne);
+  (*screen)->reference = 0;
+}
+
 TEST_F(Alignment, MovesAndDragsWindows) {
   DesktopUser user;
   const TestWindow window({100, 101, 200, 300});

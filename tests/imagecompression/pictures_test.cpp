@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 #include <lumenfold/component_tables.h>
+#include <lumenfold/platform/clock.h>
 
 #include <cerrno>
 
@@ -42,6 +43,20 @@ struct CodedPhoto {
   }
   FilmMaker maker;
   std::vector<std::uint8_t> data;
+};
+
+/// The component video compressor under another name, and so much slower at each request.
+struct BorrowedCompressor : TestCodec {
+  explicit BorrowedCompressor(FourCharacterCode type, std::uint32_t milliseconds = 0)
+      : TestCodec(100, type, compressorType) {
+    CodecGetInfo(real, &info);
+    otherwise = [this, milliseconds](const ComponentParamBlock& request) {
+      platform::putClockForward(milliseconds);
+      return DelegateComponentCall(&request, real);
+    };
+  }
+  ~BorrowedCompressor() { CloseComponentInstance(real); }
+  const InstanceReference real = OpenFirstMatchingInstance(compressorType, "yuv2"_4cc);
 };
 
 void paintDot() {
@@ -133,6 +148,9 @@ TEST_F(Pictures, DrawWhatFollowsAnImageOnlyInItsPlaceAndRefuseDamage) {
   const auto changed = [&](std::size_t at, const std::string& bytes) {
     return std::string(withFallback).replace(at, bytes.size(), bytes);
   };
+  const std::string row = "\0\0\0\0\0\1\0\x40"_bytes;  // 64 black pixels, stretched over all
+  const std::string packedBits =
+      "\0\x98\0\x08"_bytes + row + row + paintAll.substr(2) + "\0\0\2\xF9\xFF\0"_bytes;
   const TestImage image = drawn([&] { coded.draw(); }), white = drawn([] {}),
                   black = drawn([] { PaintRectangle(&frame); });
   const struct {
@@ -142,6 +160,9 @@ TEST_F(Pictures, DrawWhatFollowsAnImageOnlyInItsPlaceAndRefuseDamage) {
   } cases[] = {
       {withFallback, image, 0},
       {start + end, image, 0},
+      {start + packedBits + end, image, 0},
+      {(start + packedBits + end).replace(description + 4, 4, "none"), black, noCodecError},
+      {changed(opcode + 1, "\2"), image, 0},
       {start + paintAll + end, black, 0},
       {changed(description + 4, "none"), black, noCodecError},
       {changed(opcode + 6, "\0\1"_bytes), white, 0},            // a later version
@@ -229,6 +250,69 @@ TEST_F(Pictures, AreCompressedAndExpandedAgain) {
             parameterError);
 }
 
+TEST_F(Pictures, LoseNothingToALosslessCodec) {
+  registerRunLengthCodec();
+  const CodedPhoto coded("cvid"_4cc);
+  const Photo photo;
+  const ImageWorld indexed(8, 80, 60);
+  constexpr Rectangle part{3, 5, 50, 66}, place{8, 11, 55, 72};
+  TransferBits(&photo.port->bitmap, &indexed.port->bitmap, &frame, &frame, sourceCopy, nullptr);
+  const TransformMatrix turned{{{0, fixedOne, 0}, {-fixedOne, 0, 0}, {70 * fixedOne, 0, 1 << 30}}};
+  const std::function<void()> scenes[] = {
+      [&] { coded.draw(&turned); },
+      [&] {
+        CallImageDrawingProc(*photo.handle(), &part, &turned, sourceCopy, nullptr, nullptr, nullptr,
+                             0);
+      },
+      [&] {
+        TransferBits(&indexed.port->bitmap, &recorder.port()->bitmap, &part, &place, sourceCopy,
+                     nullptr);
+      },
+  };
+  for (const auto& scene : scenes) {
+    SCOPED_TRACE(&scene - scenes);
+    const Picture picture(scene);
+    ASSERT_EQ(RecompressPictureWithOptions(picture.handle, result.handle, 0, nullptr,
+                                           losslessQuality, 0, 1, nullptr, "rle "_4cc, 0),
+              0);
+    EXPECT_NE(opcodesOf(result.handle, 0x8200).find("rle "), std::string::npos);
+    EXPECT_EQ(largestDifference(played(result.handle), played(picture.handle)), 0);
+  }
+}
+
+TEST_F(Pictures, StopBeingRewrittenWhenTheCallerCancels) {
+  static std::vector<int> heard;
+  const Photo photo({0, 0, 10, 80});  // work that is half done already shows no progress
+  const Picture picture([&] { photo.copyTo(photo.bounds), photo.copyTo(frame); });
+  const BorrowedCompressor slow("slow"_4cc, 3000);
+  const ProgressProcRecord progress{[](std::int16_t message, FixedPoint, Word cancels) {
+                                      heard.push_back(message);
+                                      return ErrorCode{cancels && message == progressUpdate};
+                                    },
+                                    1};
+  openFileWith(bytesOf(picture.handle));
+  folder.write("other", "old");
+  const FileSpec spec = folder.spec("other");
+  FileReference other = 0;
+  ASSERT_EQ(OpenFileSpecDataFork(&spec, FilePermission::readWrite, &other), 0);
+  const auto rewrite = [&](FileReference into, std::int16_t depth, const ProgressProcRecord* with) {
+    heard.clear();
+    return RecompressPictureFileWithOptions(file, into, depth, nullptr, 0, 0, 0, with, "slow"_4cc,
+                                            0);
+  };
+  for (const FileReference into : {file, other}) {
+    EXPECT_EQ(rewrite(into, 0, &progress), codecCancelledError);
+    EXPECT_EQ(heard, (std::vector<int>{progressOpen, progressUpdate, progressClose}));
+  }
+  EXPECT_TRUE(pictureInFile() == bytesOf(picture.handle));
+  EXPECT_EQ(folder.read("other"), "");
+  EXPECT_EQ(rewrite(other, 0, defaultProgress()), 0);
+  EXPECT_EQ(GetFrontWindow(), nullptr);
+  EXPECT_EQ(rewrite(other, 41, nullptr), parameterError);
+  EXPECT_EQ(folder.read("other"), "");
+  CloseFileRef(other);
+}
+
 TEST_F(Pictures, KeepTheirResolution) {
   std::string bytes = bytesOf(Picture(paintDot).handle);
   bytes.replace(6, 4, "\0\x1E\0\x28"_bytes).replace(20, 8, "\0\x90\0\0\0\x90\0\0"_bytes);
@@ -288,18 +372,8 @@ TEST_F(Pictures, StreamWhenMemoryIsScarce) {
   }
 }
 
-TEST_F(Pictures, InsideARegionLookClipped) {
-  const CodedPhoto coded("cvid"_4cc);
-  const Photo photo({0, 0, 20, 20});
-  const Picture picture([&] {
-    coded.draw();
-    photo.copyTo({0, 0, 20, 20});
-    ScanRegion** const box = NewEmptyRegion();
-    SetRegionToRectCoordinates(box, 30, 30, 75, 55);
-    FrameRegion(box);
-    DisposeRegionHandle(box);
-    paintDot();
-  });
+void expectToLookClipped(const std::function<void()>& scene) {
+  const Picture picture(scene);
   ScanRegion** const region = NewEmptyRegion();
   SetRegionToRectCoordinates(region, 11, 13, 47, 41);
   const TestImage trimmed = drawn(
@@ -310,6 +384,50 @@ TEST_F(Pictures, InsideARegionLookClipped) {
                               })),
             0);
   DisposeRegionHandle(region);
+}
+
+TEST_F(Pictures, InsideARegionLookClipped) {
+  const CodedPhoto coded("cvid"_4cc);
+  const Photo photo({0, 0, 20, 20});
+  expectToLookClipped([&] {
+    coded.draw();
+    photo.copyTo({0, 0, 20, 20});
+    ScanRegion** const box = NewEmptyRegion();
+    SetRegionToRectCoordinates(box, 30, 30, 75, 55);
+    FrameRegion(box);
+    DisposeRegionHandle(box);
+    paintDot();
+  });
+  for (const Rectangle& place : {rectAt(10, 0, 40, 30), rectAt(0, 0, 160, 120)}) {
+    const TransformMatrix scaled = matrixBetween(frame, place);
+    expectToLookClipped([&] { coded.draw(&scaled); });
+  }
+  expectToLookClipped([] { Photo({0, 0, 1, 1}).copyTo({0, 0, 15, 15}); });
+}
+
+TEST_F(Pictures, InsideARegionAreTrimmedByACodecThatCan) {
+  constexpr std::int16_t rowsCut = 8;
+  const TestImage image = photograph(80, 60);
+  const TestDescription description(testCodecType, 80, 60);
+  description->dataSize = 4 * 80 * 60;
+  TestCodec codec;
+  int trims = 0;
+  codec.otherwise = [&](const ComponentParamBlock& request) -> Word {
+    if (request.selector == CanDoRequest.selector)
+      return request.arguments[0] == CodecTrimImage.selector;
+    if (request.selector != CodecTrimImage.selector) return badSelectorResult;
+    ImageDescription& trimmed = **fromWord<ImageDescription**>(request.arguments[0]);
+    trimmed.height -= rowsCut;
+    trimmed.dataSize = 4 * 80 * trimmed.height;
+    CopyBytes(&image.pixels[80 * rowsCut], fromWord<void*>(request.arguments[4]), trimmed.dataSize);
+    OffsetRectangle(fromWord<Rectangle*>(request.arguments[7]), 0, -rowsCut);
+    return ++trims, noError;
+  };
+  expectToLookClipped([&] {
+    DrawImageScaledToRect(image.pixels.data(), description, recorder.port()->color.map, nullptr,
+                          &frame, sourceCopy, nullptr);
+  });
+  EXPECT_EQ(trims, 1);
 }
 
 TEST_F(Pictures, AreDitheredOnlyAsTheCallerSays) {
@@ -347,6 +465,17 @@ TEST_F(Pictures, HaveThumbnails) {
   EXPECT_EQ(BuildPictureThumbnail(picture.handle, 3, result.handle, nullptr), parameterError);
   const ProgressProcRecord stop{[](std::int16_t, FixedPoint, Word) { return ErrorCode{1}; }, 0};
   EXPECT_EQ(BuildPictureThumbnail(picture.handle, 0, result.handle, &stop), codecCancelledError);
+}
+
+TEST_F(Pictures, HaveCompressedThumbnailsWhereAClientBringsTheCodec) {
+  const Photo photo({0, 0, 120, 160});
+  ASSERT_EQ(BuildPixMapThumbnail(photo.handle(), nullptr, 16, result.handle, nullptr), 0);
+  const TestImage plain = played(result.handle);
+  const BorrowedCompressor codec("rpza"_4cc);
+  ASSERT_EQ(BuildPixMapThumbnail(photo.handle(), nullptr, 16, result.handle, nullptr), 0);
+  std::string bytes = bytesOf(result.handle);
+  ASSERT_NE(opcodesOf(result.handle, 0x8200), "");
+  EXPECT_GT(psnr(played(Picture(bytes.replace(bytes.find("rpza"), 4, "yuv2")).handle), plain), 30);
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <lumenfold/graphic_importers.h>
 #include <lumenfold/image_files.h>
 #include <lumenfold/movie_exchange.h>
 #include <lumenfold/preview_dialogs.h>
@@ -6,6 +7,7 @@
 
 #include "support/dialog_user.h"
 #include "support/file_dialog_user.h"
+#include "support/jpeg_streams.h"
 #include "support/stand_ins.h"
 #include "support/temporary_folder.h"
 #include "support/test_movies.h"
@@ -19,12 +21,14 @@ constexpr int areaItem = 11, createItem = 14, showItem = 15;
 
 struct Helper {
   static inline ErrorCode importResult;
+  static inline int optionsAsked;
 
   std::int32_t import(const FileSpec*, Movie movie, Track, Track*, TimeValue, TimeValue*,
                       std::uint32_t, std::uint32_t*) {
     if (!importResult) addVideoTrack(movie);
     return importResult;
   }
+  std::int32_t ask(const FileSpec*, Handle, std::uint8_t*) { return ++optionsAsked, 0; }
   std::int32_t make(FourCharacterCode* type, Handle* data, const FileSpec*,
                     const ProgressProcRecord*) {
     *type = "blot"_4cc;
@@ -45,9 +49,8 @@ class PreviewDialog : public testing::Test {
     folder.write("b.xyz", "other");
   }
 
-  void choose() {
-    user.during(
-        [this] { return ChooseFileWithPreviewStandard(nullptr, 1, &movieFileType, &reply); });
+  void choose(FourCharacterCode type = movieFileType) {
+    user.during([&] { return ChooseFileWithPreviewStandard(nullptr, 1, &type, &reply); });
   }
   static std::function<void()> expectButton(std::string title) {
     return [title] {
@@ -112,6 +115,51 @@ TEST_F(PreviewDialog, ConvertsIntoAnotherFileThanTheSource) {
   EXPECT_EQ(folder.read("b.xyz"), "other");
   const MovieClientScope client;
   EXPECT_EQ(MovieGetTrackCount(openMovie(reply.file)), 1);
+}
+
+TEST_F(PreviewDialog, OffersTheImportersOptions) {
+  constexpr int optionsItem = 13;
+  constexpr std::uint32_t hasOptions = 4;
+  const StandIn<Helper, Answers<MovieImportFromFile, &Helper::import>,
+                Answers<MovieImportAskUser, &Helper::ask>>
+      importer(movieImporterType, "XYZ "_4cc, importsFiles | importerByExtension | hasOptions);
+  user.type(folder.path("b.xyz")).key(VK_RETURN).clickAt(dialogItem(optionsItem));
+  user.clickAt(fileDialogPoint(fileDialogOk));
+  choose();
+  EXPECT_TRUE(reply.good);
+  EXPECT_EQ(Helper::optionsAsked, 1);
+}
+
+TEST_F(PreviewDialog, MakesAPictureOfAnImageThatItsImporterFindsValid) {
+  const ComponentDescription base{graphicImporterType, graphicImporterType},
+      jfif{graphicImporterType, "XYZ "_4cc, 0, importerByExtension | importerValidates};
+  const ComponentReference importers[] = {
+      RegisterComponentEntry(&base, ImportGraphicComponentDispatch, 0, nullptr, nullptr, nullptr),
+      RegisterComponentEntry(&jfif, ImportJFIFComponentDispatch, 0, nullptr, nullptr, nullptr)};
+  const auto jpeg = jpegOf(photograph(24, 16), {});
+  folder.write("c.xyz", {jpeg.begin(), jpeg.end()});
+  user.type(folder.path("b.xyz")).then(expectButton("Open")).key(VK_ESCAPE);
+  choose(pictureFileType);
+  user.type(folder.path("c.xyz")).then(expectButton("Convert...")).key(VK_RETURN).key(VK_RETURN);
+  choose(pictureFileType);
+  EXPECT_TRUE(reply.good);
+  EXPECT_EQ(reply.type, pictureFileType);
+  EXPECT_NE(folder.read("c.xyz Picture").find(folder.read("c.xyz")), std::string::npos);
+  std::ranges::for_each(importers, DestroyComponentEntry);
+}
+
+TEST_F(PreviewDialog, SaysWhenAPreviewCannotBeMade) {
+  user.type(folder.path("a.mov"));
+  user.waitUntil([] { return (*itemControl(frontDialog(), createItem))->hilite == 0; });
+  user.clickAt(dialogItem(createItem)).then([] {
+    EXPECT_EQ(itemText(frontDialog(), 2), "An error occurred while creating the preview.");
+  });
+  user.key(VK_RETURN).wait(1000);
+  user.then([] { EXPECT_NE((*itemControl(frontDialog(), createItem))->hilite, 0); });
+  user.clickAt(fileDialogPoint(fileDialogOk));
+  choose();
+  EXPECT_TRUE(reply.good);
+  EXPECT_TRUE(folder.read("a.mov").starts_with("movie"));
 }
 
 TEST_F(PreviewDialog, AFailedConversionIsShownAndLeavesNoFile) {

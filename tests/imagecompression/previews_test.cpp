@@ -51,8 +51,8 @@ class Previews : public testing::Test {
     std::ranges::for_each(components, DestroyComponentEntry);
   }
   template <typename Component>
-  void add(FourCharacterCode type, FourCharacterCode subtype) {
-    const ComponentDescription kind{type, subtype};
+  void add(FourCharacterCode type, FourCharacterCode subtype, std::uint32_t flags = 0) {
+    const ComponentDescription kind{type, subtype, 0, flags};
     components.push_back(
         RegisterComponentEntry(&kind, Component::Table::answer, 0, nullptr, nullptr, nullptr));
   }
@@ -113,6 +113,30 @@ TEST_F(Previews, ComeFromAMakerAndSpareTheFilesOwnResources) {
   ASSERT_EQ(GenerateFilePreview(file, defaultProgress()), 0);
   EXPECT_EQ(shownFor(spec), "made");
   EXPECT_EQ(CountResourcesOfTypeInCurrentFile("mini"_4cc), 2);
+}
+
+TEST_F(Previews, AreFoundInAnOldListWhichTheNextOneReplaces) {
+  AddResourceToCurrentFile(newHandle("old"), "mini"_4cc, 7, CountedString(""));
+  const Handle list = newHandle("\0\0\0\1\0\2"s + std::string(40, 0) + "mini\0\7"s);
+  AddResourceToCurrentFile(list, "PRVL"_4cc, 0, CountedString(""));
+  UpdateResourceFile(file);
+  EXPECT_EQ(shownFor(spec), "");
+  static_cast<char*>(*list)[5] = 3;
+  MarkResourceChanged(list);
+  UpdateResourceFile(file);
+  EXPECT_EQ(shownFor(spec), "old");
+  ASSERT_EQ(StoreFilePreview(file, "mini"_4cc, newHandle("new")), 0);
+  EXPECT_EQ(CountResourcesOfTypeInCurrentFile("PRVL"_4cc), 0);
+  EXPECT_EQ(CountResourcesOfTypeInCurrentFile("mini"_4cc), 1);
+}
+
+TEST_F(Previews, AreTheFileItselfForAViewerOfFiles) {
+  FileInformation information{};
+  GetFileSpecTypeInfo(&spec, &information);
+  add<Viewer>(previewViewerType, information.type);
+  EXPECT_EQ(shownFor(spec), "");
+  add<Viewer>(previewViewerType, information.type, viewerShowsFiles);
+  EXPECT_NE(shownFor(spec).find("story.txt"), std::string::npos);
 }
 
 TEST_F(Previews, AreFoundAmongSoundAtoms) {

@@ -486,6 +486,21 @@ TEST(Recording, AMatteStandsBeforeTheImageAsRunLengths) {
   EXPECT_EQ(data.substr(76 + matteSize, 4), "raw ");
 }
 
+TEST(Recording, AnOldPictureTakesAPartThatBeginsWithinAWord) {
+  const Still still(photograph(80, 60), "cvid"_4cc);
+  constexpr Rectangle part{0, 1, 60, 80};
+  Canvas canvas(0);
+  const std::string blank = canvas.pixels();
+  const Picture picture([&] {
+    EXPECT_EQ(
+        DrawImageScaledToRect(still.data.data(), still.description, (*GetMainScreenDevice())->map,
+                              &part, &frame, sourceCopy, nullptr),
+        noError);
+  });
+  PlayPictureInRect(picture.handle, &frame);
+  EXPECT_NE(canvas.pixels(), blank);
+}
+
 TEST(Recording, AnOldPictureHoldsAnImageAsDitheredBits) {
   const Still still(photograph(80, 60), rawCodecType);
   Canvas drawn(0);

@@ -106,15 +106,6 @@ ErrorCode recordIntoFile(Walk& walk, FileReference file) {
                      pictureStartOf(static_cast<std::uint16_t>(written), walk.layout.frame));
 }
 
-ErrorCode recordIntoOtherFile(Walk& walk, FileReference file) {
-  const ErrorCode error = recordIntoFile(walk, file);
-  if (error != noError) {
-    SetFilePosition(file, fromStart, 0);
-    SetFileLength(file, 0);
-  }
-  return error;
-}
-
 /// Whatever fails, the file holds the old picture or the new one.
 ErrorCode recordInPlace(Walk& walk, FileReference file) {
   const TemporaryFile temporary(file);
@@ -162,12 +153,18 @@ ErrorCode recompressPictureCore(RecordedPicture** source, FileReference sourceFi
   Walk walk{
       source, sourceFile, mode, dither, {depth, colors, type, codec, quality, relay.forCodec()}};
   const ScopedValue scope(recompressing, &walk.state);
-  if (const ErrorCode error = prepare(walk)) return error;
   const bool inPlace = !source && isSameOpenFork(sourceFile, destinationFile);
-  const ErrorCode error = destination ? recordIntoHandle(walk, asHandle(destination))
-                          : inPlace   ? recordInPlace(walk, destinationFile)
-                                      : recordIntoOtherFile(walk, destinationFile);
-  walk.state.report(fixedOne);
+  ErrorCode error = prepare(walk);
+  if (error == noError) {
+    error = destination ? recordIntoHandle(walk, asHandle(destination))
+            : inPlace   ? recordInPlace(walk, destinationFile)
+                        : recordIntoFile(walk, destinationFile);
+    walk.state.report(fixedOne);
+  }
+  if (error != noError && !destination && !inPlace) {
+    SetFilePosition(destinationFile, fromStart, 0);
+    SetFileLength(destinationFile, 0);
+  }
   return error;
 }
 

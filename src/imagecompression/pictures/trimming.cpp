@@ -85,17 +85,21 @@ void trimBits(const BitmapRecord* source, const Rectangle* from, const Rectangle
   const Rectangle shown = intersection(trimming->bounds(), *to);
   if (isEmpty(shown)) return;
   const Rectangle part = intersection(mapRectangle(shown, *to, *from), *from);
-  if (isEmpty(part)) return;
+  const bool whole = isEmpty(part);  // less than one enlarged pixel shows; the clip cuts it out
   trimming->procedures.replaced<&DrawingProcRecord::bits>()(
-      source, &part, &shown, ditheredAs(trimming->dither, mode), mask);
+      source, whole ? from : &part, whole ? to : &shown, ditheredAs(trimming->dither, mode), mask);
 }
 
-/// Mapping rounds, so a pixel more is taken on each side of an image that isn't merely moved.
+/// Mapping rounds, so a pixel more is taken on each side of an image that is enlarged or turned.
+/// With that pixel, a reduced one would begin between two of the port's.
 Rectangle partWithin(Rectangle bounds, const Rectangle& source, const TransformMatrix& matrix) {
   TransformMatrix inverse;
   if (!InvertMatrix(&matrix, &inverse)) return source;
   MapShortRect(&inverse, &bounds, nullptr);
-  if (classifyMatrix(&matrix) > translateKind) InsetRectangle(&bounds, -1, -1);
+  const auto margin = [turned = classifyMatrix(&matrix) >= linearKind](std::int64_t scale) {
+    return static_cast<std::int16_t>(turned || std::abs(scale) > fixedOne ? -1 : 0);
+  };
+  InsetRectangle(&bounds, margin(matrix.m[0][0]), margin(matrix.m[1][1]));
   return intersection(bounds, source);
 }
 

@@ -25,14 +25,14 @@ struct Transfer {
   ScanRegion** mask;
 };
 
-/// A procedure sees a pixel map that begins with the rectangle, as far as whole bytes allow.
+/// A procedure sees a pixel map in which the rectangle begins at 0, 0. Its rows are whole: begun
+/// further right, the last one would end behind the pixels.
 void handToProcedure(const Transfer& transfer, BitsProc procedure) {
   PixelMap part = transfer.source;
-  const int rows = transfer.from.top - part.bounds.top;
-  const int bits = (transfer.from.left - part.bounds.left) * part.pixelSize;
-  const Rectangle from = offset(movedToOrigin(transfer.from), bits % 8 / part.pixelSize, 0);
-  part.base += rows * part.bytesPerRow() + bits / 8;
-  part.bounds = rectOfSize(from.right, from.bottom);
+  const Rectangle from = movedToOrigin(transfer.from);
+  part.base += (transfer.from.top - part.bounds.top) * part.bytesPerRow();
+  part.bounds = {0, static_cast<std::int16_t>(part.bounds.left - transfer.from.left), from.bottom,
+                 from.right};
   procedure(&part, &from, &transfer.to, transfer.mode, transfer.mask);
 }
 
