@@ -151,6 +151,26 @@ TEST_F(Player, TheNoneControllerHasNeitherBarNorKeys) {
   EXPECT_EQ(TakeMovieError(), invalidMovieError);
 }
 
+struct UnwillingController {
+  static inline std::int32_t answer;
+  std::int32_t attach(bool) { return answer; }
+};
+
+TEST_F(Player, TheStandardControllerStepsInForOneThatFailsUnlessMemoryIsShort) {
+  const StandIn<UnwillingController,
+                Answers<MovieControllerSetAttached, &UnwillingController::attach>>
+      unwilling(movieControllerType, "odd "_4cc);
+  UserDataSetItem(MovieGetUserData(movie), "odd ", 4, controllerChoiceType, 1);
+  UnwillingController::answer = -30552;
+  const Rectangle room{0, 0, height, width};
+  EXPECT_EQ(MovieControllerNew(movie, &room, 0), 0);
+  EXPECT_EQ(TakeMovieError(), memoryFullError);
+  UnwillingController::answer = parameterError;
+  open();
+  EXPECT_EQ(MovieControllerCountMovies(controller), 1);
+  EXPECT_EQ(GetComponentOpenCount(unwilling), 0);
+}
+
 // ---- Trackers
 
 TEST_F(Player, TheMovieFollowsTheThumbAndSnapsBack) {

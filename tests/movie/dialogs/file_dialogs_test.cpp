@@ -80,7 +80,8 @@ TEST_F(MovieFileDialogs, TheNameFollowsTheExportFormatWhichIsRemembered) {
   addVideoTrack(movie);
   FileSpec file = folder.spec("film.old");
   const auto convert = [&] {
-    return MovieConvertToFile(movie, nullptr, &file, 0, 0, 0, nullptr, exchangeAskingUser, 0);
+    return MovieConvertToFile(movie, nullptr, &file, 0, 0, 0, nullptr,
+                              exchangeAskingUser | createDeletingFirst, 0);
   };
   const auto expectChoice = [](int choice, std::uint8_t optionsHilite) {
     return [=] {
@@ -98,6 +99,7 @@ TEST_F(MovieFileDialogs, TheNameFollowsTheExportFormatWhichIsRemembered) {
 
   user.then(expectChoice(4, activeHilite)).clickAt(fileDialogPoint(fileDialogCancel));
   EXPECT_EQ(user.during(convert), -128);
+  EXPECT_TRUE(std::filesystem::exists(folder.host("film.txt")));
   EXPECT_EQ(GetComponentOpenCount(text), 0);
 }
 

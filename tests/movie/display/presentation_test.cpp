@@ -6,6 +6,7 @@
 #include <lumenfold/user_data.h>
 
 #include "movie/core/records.h"
+#include "support/desktop_user.h"
 #include "support/stand_ins.h"
 #include "support/test_movies.h"
 
@@ -13,6 +14,11 @@ namespace lumenfold {
 namespace {
 
 namespace desktop = platform::desktop;
+
+int cursorLevel() {
+  platform::ShowCursor(false);
+  return platform::ShowCursor(true);
+}
 
 TEST(FullScreen, TakesTheScreenAndGivesItBack) {
   const int widthBefore = desktop::mode().width;
@@ -28,13 +34,20 @@ TEST(FullScreen, TakesTheScreenAndGivesItBack) {
 
   ToolboxWindow* window = nullptr;
   const RGBTriple red{0xFFFF, 0, 0};
-  ASSERT_EQ(FullScreenBegin(&state, nullptr, &width, &height, &window, &red, 0), 0);
+  ASSERT_EQ(
+      FullScreenBegin(&state, nullptr, &width, &height, &window, &red, fullScreenFlag::hideCursor),
+      0);
+  DesktopUser user;
+  user.moveTo({100, 100});
+  user.finish();
   EXPECT_EQ(std::ranges::count(desktop::picture().pixels, 0xFF0000u), 640 * 480);
   EXPECT_EQ(GetMenuBarHeightGlobal(), 0);
+  EXPECT_EQ(cursorLevel(), -1);
   EXPECT_EQ(FullScreenEnd(state, 0), 0);
   EXPECT_EQ(desktop::mode().width, widthBefore);
   EXPECT_EQ(GetMenuBarHeightGlobal(), barBefore);
   EXPECT_EQ(GetFrontWindow(), nullptr);
+  EXPECT_EQ(cursorLevel(), 0);
   EXPECT_EQ(FullScreenEnd(nullptr, 0), -50);
 }
 
