@@ -17,6 +17,7 @@
 #include "codecs/pixel_layouts.h"
 #include "drawing/ports/pixel_formats.h"
 #include "imagecompression/codec_support.h"
+#include "imagecompression/descriptions/descriptions.h"
 
 namespace lumenfold {
 
@@ -81,9 +82,6 @@ struct BandRoom {
 
 /// A compressor's source or previous frame: the pixels within its bounds.
 PixelArea boundedPixelsOf(const PixelMap& map);
-
-/// Grey depths count as the bits that they have.
-constexpr int bitsOfDepth(int depth) { return depth > 32 ? depth - 32 : depth; }
 
 struct ColorTableDisposer {
   void operator()(ColorLookupTable** table) const { DisposeColorTable(table); }

@@ -3,6 +3,7 @@
 
 #include <lumenfold/memory.h>
 
+#include <memory>
 #include <span>
 #include <utility>
 
@@ -30,6 +31,16 @@ class OwnedHandle {
  private:
   Handle handle_ = nullptr;
 };
+
+/// The same for a handle with a type, such as a region.
+struct HandleDestroyer {
+  template <typename Record>
+  void operator()(Record** handle) const {
+    DestroyHandle(asHandle(handle));
+  }
+};
+template <typename Record>
+using OwnedRecord = std::unique_ptr<Record*, HandleDestroyer>;
 
 /// Destroys what the variable held, and stores the new handle in it.
 template <typename Record>

@@ -7,6 +7,7 @@
 #include <memory>
 #include <type_traits>
 
+#include "components/answers.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 
@@ -18,10 +19,6 @@ void tell(T* out, std::type_identity_t<T> value) {
   if (out) *out = value;
 }
 
-/// Callers that kept only 16 bits of a result are understood too.
-inline bool isUnanswered(std::int32_t result) {
-  return static_cast<std::int16_t>(result) == static_cast<std::int16_t>(badSelectorResult);
-}
 inline std::int32_t unlessUnanswered(std::int32_t result) {
   return isUnanswered(result) ? noError : result;
 }
@@ -41,22 +38,13 @@ constexpr std::int32_t clampedTo32Bits(std::int64_t value) {
   return static_cast<std::int32_t>(std::clamp<std::int64_t>(value, Limits::min(), Limits::max()));
 }
 
-/// A handle, or a region, that goes with its owner.
-struct HandleDestroyer {
-  template <typename Record>
-  void operator()(Record** handle) const {
-    destroyRecord(handle);
-  }
-};
-template <typename Record>
-using KeptRecord = std::unique_ptr<Record*, HandleDestroyer>;
-using KeptHandle = KeptRecord<void>;
+using KeptHandle = OwnedRecord<void>;
 
 /// Null for null.
 template <typename Record>
-KeptRecord<Record> copyOfHandle(Record** handle) {
-  return KeptRecord<Record>(handle ? reinterpret_cast<Record**>(newHandleCopy(asHandle(handle)))
-                                   : nullptr);
+OwnedRecord<Record> copyOfHandle(Record** handle) {
+  return OwnedRecord<Record>(handle ? reinterpret_cast<Record**>(newHandleCopy(asHandle(handle)))
+                                    : nullptr);
 }
 
 inline KeptHandle handleOfBytes(std::span<const std::uint8_t> bytes) {

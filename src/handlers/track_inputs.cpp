@@ -92,9 +92,9 @@ std::int32_t InputOverrides::tellMatrix(TransformMatrix* out, std::int32_t* chan
   return matrix ? noError : parameterError;
 }
 
-KeptRecord<ScanRegion> InputOverrides::mappedClip(Track track,
-                                                  const TransformMatrix& toPort) const {
-  KeptRecord<ScanRegion> region(track ? TrackGetClipRegion(track) : nullptr);
+OwnedRecord<ScanRegion> InputOverrides::mappedClip(Track track,
+                                                   const TransformMatrix& toPort) const {
+  OwnedRecord<ScanRegion> region(track ? TrackGetClipRegion(track) : nullptr);
   if (clip && region) IntersectRegions(region.get(), clip.get(), region.get());
   if (clip && !region) region = copyOfHandle(clip.get());
   if (region) MapRegionThroughMatrix(&toPort, region.get());

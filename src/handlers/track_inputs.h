@@ -64,7 +64,7 @@ class GraphicsModeScope {
 /// What inputs put in the place of a visual track's own settings.
 struct InputOverrides {
   std::optional<TransformMatrix> matrix;
-  KeptRecord<ScanRegion> clip;
+  OwnedRecord<ScanRegion> clip;
   std::optional<GraphicsMode> mode;
   std::int32_t changeCount = 0;
 
@@ -77,7 +77,7 @@ struct InputOverrides {
 
   std::int32_t tellMatrix(TransformMatrix*, std::int32_t* changes) const;
   /// The track's clip, as far as the input's leaves it, in the port. Null for no clip.
-  KeptRecord<ScanRegion> mappedClip(Track, const TransformMatrix&) const;
+  OwnedRecord<ScanRegion> mappedClip(Track, const TransformMatrix&) const;
 };
 
 void markGeometryChanged(Track);

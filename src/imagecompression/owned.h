@@ -7,16 +7,9 @@
 
 #include <memory>
 
-namespace lumenfold {
+#include "frame/owned_handle.h"
 
-struct HandleDestroyer {
-  template <typename Record>
-  void operator()(Record** handle) const {
-    DestroyHandle(asHandle(handle));
-  }
-};
-template <typename Record>
-using OwnedRecord = std::unique_ptr<Record*, HandleDestroyer>;
+namespace lumenfold {
 
 struct WorldDisposer {
   void operator()(DrawingPort* world) const { DisposeOffscreenWorld(world); }

@@ -89,7 +89,7 @@ ErrorCode DrawPictureFromBytes(DrawingPort* port, std::span<const std::uint8_t> 
 }
 
 ErrorCode recordPlainPicture(const RGBTriple& color, AtomBytes* out) {
-  PictureWorld world;
+  OwnedWorld world;
   const CurrentPortScope scope;
   if (const ErrorCode error = enterNewWorld(wellBounds, &world)) return error;
   ClipPortToRect(&wellBounds);
@@ -103,7 +103,7 @@ ErrorCode recordPlainPicture(const RGBTriple& color, AtomBytes* out) {
   return noError;
 }
 
-ErrorCode enterNewWorld(const Rectangle& bounds, PictureWorld* out) {
+ErrorCode enterNewWorld(const Rectangle& bounds, OwnedWorld* out) {
   DrawingPort* world = nullptr;
   if (const ErrorCode error = NewOffscreenWorld(&world, 32, &bounds, nullptr, nullptr, 0))
     return error;

@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "controller/atom_dialogs/parameters.h"
+#include "imagecompression/owned.h"
 
 namespace lumenfold {
 
@@ -29,11 +30,7 @@ ErrorCode DrawPictureFromBytes(DrawingPort* port, std::span<const std::uint8_t> 
 /// One of a well's size, all in one colour.
 ErrorCode recordPlainPicture(const RGBTriple& color, AtomBytes* out);
 
-struct WorldDisposer {
-  void operator()(DrawingPort* world) const { DisposeOffscreenWorld(world); }
-};
-using PictureWorld = std::unique_ptr<DrawingPort, WorldDisposer>;
 /// Of 32 bits, locked and white. It is the current port afterwards.
-ErrorCode enterNewWorld(const Rectangle& bounds, PictureWorld* out);
+ErrorCode enterNewWorld(const Rectangle& bounds, OwnedWorld* out);
 
 }  // namespace lumenfold

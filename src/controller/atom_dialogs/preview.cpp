@@ -96,7 +96,7 @@ class AtomDialogPreview {
 
  private:
   struct Source {
-    PictureWorld world;
+    OwnedWorld world;
     OwnedHandle description;
   };
 

@@ -39,7 +39,8 @@ std::vector<std::string> inputNames(InstanceReference digitizer) {
     const std::int16_t format = formats[input];
     const auto ordinal = std::count(formats.begin(), formats.begin() + input + 1, format);
     names.push_back(listedString(formatNames, format));
-    if (std::ranges::count(formats, format) > 1) names.back() += " " + std::to_string(ordinal);
+    if (std::ranges::count(formats, format) > 1)
+      names.back().append(" ").append(std::to_string(ordinal));
   }
   return names;
 }

@@ -363,12 +363,12 @@ std::int32_t GenericHandler::drawNow(std::uint32_t, TimeValue mediaTime,
   DrawingPort *const ownPort = port_, *port = nullptr;
   GraphicsDevice **const ownDevice = device_, **device = nullptr;
   GetCurrentPortAndDevice(&port, &device);
-  const auto giveClip = [&](KeptRecord<ScanRegion> clip) {
+  const auto giveClip = [&](OwnedRecord<ScanRegion> clip) {
     std::uint8_t kept = false;
     MediaHandlerSetClip(target_, clip.get(), &kept);
     if (kept) static_cast<void>(clip.release());
   };
-  KeptRecord<ScanRegion> ownClip = copyOfHandle(clip_.get());
+  OwnedRecord<ScanRegion> ownClip = copyOfHandle(clip_.get());
 
   drawingNow_ = true;
   MediaHandlerSetPort(target_, meantPort(port), device);

@@ -138,7 +138,7 @@ class GenericHandler : public PlayingHandler {
   TransformMatrix matrix_ = {};
   DrawingPort* port_ = nullptr;
   GraphicsDevice** device_ = nullptr;
-  KeptRecord<ScanRegion> clip_, drawnRegion_;
+  OwnedRecord<ScanRegion> clip_, drawnRegion_;
   PixelMap** matte_ = nullptr;
   DrawingPort* offscreen_ = nullptr;
   std::int16_t offscreenDepth_ = 0;

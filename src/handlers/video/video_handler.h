@@ -218,7 +218,7 @@ class VideoHandler : public PlayingHandler {
   GraphicsDevice** device_ = nullptr;
   Rectangle trackRect_ = {};
   TransformMatrix trackMatrix_ = {};
-  KeptRecord<ScanRegion> clip_;
+  OwnedRecord<ScanRegion> clip_;
   PixelMap** matte_ = nullptr;
   std::optional<bool> othersHaveSize_;  // asked once for each clip
 

@@ -5,6 +5,8 @@
 
 #include <utility>
 
+#include "components/answers.h"
+
 namespace lumenfold {
 
 constexpr FourCharacterCode componentTypeOf(CodecKind kind) {
@@ -13,12 +15,6 @@ constexpr FourCharacterCode componentTypeOf(CodecKind kind) {
 
 inline std::uint16_t speedOf(const CodecInfoRecord& info, CodecKind kind) {
   return kind == compressorKind ? info.compressionSpeed : info.decompressionSpeed;
-}
-
-/// A codec's answer as the error of an operation.
-constexpr ErrorCode errorOf(std::int32_t answer) { return static_cast<ErrorCode>(answer); }
-constexpr bool isUnanswered(std::int32_t answer) {
-  return errorOf(answer) == errorOf(badSelectorResult);
 }
 
 /// A codec that is open for a scope.

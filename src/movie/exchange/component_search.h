@@ -5,6 +5,7 @@
 
 #include <vector>
 
+#include "components/answers.h"
 #include "movie/core/records.h"
 
 namespace lumenfold {
@@ -40,8 +41,6 @@ inline bool isMovieChoice(ComponentReference exporter) {
   return exporter == exportAsMovie || exporter == exportAsSelfContainedMovie;
 }
 
-/// A component's answer as an error code.
-inline ErrorCode errorOf(std::int32_t answer) { return static_cast<ErrorCode>(answer); }
 inline bool isUnsupported(std::int32_t answer) {
   return errorOf(answer) == errorOf(badSelectorResult);
 }

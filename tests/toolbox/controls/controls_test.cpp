@@ -102,7 +102,9 @@ TEST_F(Controls, ShowHideAndMoveWithTheirPixels) {
     const ControlHandle control = sheet.add(id, place, "Title", 1, 0, 1);
     const std::vector<std::uint32_t> before = sheet.pixels(surroundings);
     EXPECT_FALSE(sheet.isBlank(surroundings)) << id;
-    if (id == ids::checkBox) EXPECT_TRUE(sheet.isBlank({40, 100, 70, 150}));
+    if (id == ids::checkBox) {
+      EXPECT_TRUE(sheet.isBlank({40, 100, 70, 150}));
+    }
     ControlMoveTo(control, 230, 140);
     EXPECT_TRUE(sheet.isBlank(surroundings)) << id;
     EXPECT_TRUE(sheet.pixels({120, 210, 190, 370}) == before) << id;

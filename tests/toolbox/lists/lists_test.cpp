@@ -111,7 +111,9 @@ TEST_F(Lists, StayEqualToAVectorOfRows) {
         for (const Cell& each : cells) {
           ASSERT_EQ(get(at), each.data) << step;
           ASSERT_EQ(ListGetSelectedCell(0, &at, list), each.selected) << step;
-          if (columns == 1) ASSERT_EQ(askBox(LB_GETSEL, at.v), each.selected);
+          if (columns == 1) {
+            ASSERT_EQ(askBox(LB_GETSEL, at.v), each.selected);
+          }
           ASSERT_EQ(ListNextCell(true, true, &at, list), &each != &rows.back().back());
         }
     }
