@@ -20,7 +20,8 @@ class FuzzedBands {
     const OwnedInstance codec(OpenFirstMatchingInstance(decompressorType, type));
     if (started != 0 || codec == 0) std::abort();
     const std::int16_t width = number(), height = number();
-    DescribedImage image(type, depth, width, height, std::vector<std::uint8_t>(in.ConsumeIntegralInRange(1, 8000), 0x96));
+    DescribedImage image(type, depth, width, height,
+                         std::vector<std::uint8_t>(in.ConsumeIntegralInRange(1, 8000), 0x96));
     (*image.description)->dataSize = in.ConsumeBool() ? in.ConsumeIntegral<std::int32_t>() : 0;
     // The second band meets what the first has left behind.
     for (const bool isFirst : {true, false}) sendBand(codec, image, isFirst);
@@ -29,12 +30,14 @@ class FuzzedBands {
   FuzzedDataProvider in;
 
  private:
-  static constexpr FourCharacterCode formats[] = {pixelFormat::bgra, 32, 24, pixelFormat::little565, 16, 8, 40, 4, 1};
+  static constexpr FourCharacterCode formats[] = {
+      pixelFormat::bgra, 32, 24, pixelFormat::little565, 16, 8, 40, 4, 1};
 
   /// Mostly small.
   std::int16_t number() {
     const auto byte = in.ConsumeIntegral<std::uint8_t>();
-    return byte == 255 ? in.ConsumeIntegral<std::int16_t>() : static_cast<std::int16_t>((byte + 12) % 48 - 4);
+    return byte == 255 ? in.ConsumeIntegral<std::int16_t>()
+                       : static_cast<std::int16_t>((byte + 12) % 48 - 4);
   }
   Rectangle rectangle() { return {number(), number(), number(), number()}; }
 
@@ -43,7 +46,8 @@ class FuzzedBands {
     TransformMatrix matrix = scaledAndMoved(scale, scale, number(), number());
     for (int changes = in.ConsumeIntegralInRange(0, 6); changes > 0; --changes) {
       const int place = in.ConsumeIntegralInRange(0, 8);
-      matrix.m[place / 3][place % 3] = in.ConsumeBool() ? in.ConsumeIntegral<std::int32_t>() : number() * (fixedOne / 2);
+      matrix.m[place / 3][place % 3] =
+          in.ConsumeBool() ? in.ConsumeIntegral<std::int32_t>() : number() * (fixedOne / 2);
     }
     return matrix;
   }
@@ -62,12 +66,16 @@ class FuzzedBands {
     if (in.ConsumeBool()) request.sourceRect = rectangle();
     if (in.ConsumeBool()) request.destinationRect = rectangle();
     if (in.ConsumeBool()) request.startLine = number(), request.stopLine = number();
-    if (!isFirst) request.conditionFlags = in.ConsumeIntegral<std::uint16_t>() | codecCondition::firstBand;
+    if (!isFirst)
+      request.conditionFlags = in.ConsumeIntegral<std::uint16_t>() | codecCondition::firstBand;
     request.accuracy = in.PickValueInArray({normalQuality, highQuality});
-    request.transferMode = in.PickValueInArray<std::int16_t>({0, 0x40, 36, 0x100, 0x101, 0x102, 0x104, 2});
+    request.transferMode =
+        in.PickValueInArray<std::int16_t>({0, 0x40, 36, 0x100, 0x101, 0x102, 0x104, 2});
     PieceLoader loader(image.data);
-    if (in.ConsumeBool()) request.dataLoadingProc = loader.record(), request.bufferSize = 8 * number();
-    if (in.ConsumeBool()) request.progressProc.procedure = [](std::int16_t, FixedPoint, Word) { return noError; };
+    if (in.ConsumeBool())
+      request.dataLoadingProc = loader.record(), request.bufferSize = 8 * number();
+    if (in.ConsumeBool())
+      request.progressProc.procedure = [](std::int16_t, FixedPoint, Word) { return noError; };
     if (isFirst || in.ConsumeBool()) CodecPreflightDecompress(codec, &request);
 
     const auto maskWidth = in.ConsumeIntegralInRange<std::int16_t>(0, 48);

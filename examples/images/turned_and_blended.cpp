@@ -49,10 +49,16 @@ std::vector<std::uint8_t> paintImage(int multipliedOver = -1) {
 }
 
 ImageDescription** newDescription() {
-  auto** description = reinterpret_cast<ImageDescription**>(AllocateHandle(sizeof(ImageDescription)));
-  **description = {.size = sizeof(ImageDescription), .codecType = rawCodecType, .width = width, .height = height,
-                   .horizontalResolution = 72 * fixedOne, .verticalResolution = 72 * fixedOne,
-                   .depth = 32, .colorTableId = noColorTableId};
+  auto** description =
+      reinterpret_cast<ImageDescription**>(AllocateHandle(sizeof(ImageDescription)));
+  **description = {.size = sizeof(ImageDescription),
+                   .codecType = rawCodecType,
+                   .width = width,
+                   .height = height,
+                   .horizontalResolution = 72 * fixedOne,
+                   .verticalResolution = 72 * fixedOne,
+                   .depth = 32,
+                   .colorTableId = noColorTableId};
   return description;
 }
 
@@ -65,7 +71,8 @@ Rectangle around(int h, int v, int across, int down) {
 TransformMatrix scaled(double across, double down) {
   TransformMatrix matrix = identityMatrix;
   OffsetMatrix(&matrix, -width / 2 * fixedOne, -height / 2 * fixedOne);
-  ScaleMatrixAbout(&matrix, static_cast<FixedPoint>(across * fixedOne), static_cast<FixedPoint>(down * fixedOne), 0, 0);
+  ScaleMatrixAbout(&matrix, static_cast<FixedPoint>(across * fixedOne),
+                   static_cast<FixedPoint>(down * fixedOne), 0, 0);
   return matrix;
 }
 
@@ -82,9 +89,11 @@ class Sheet {
     check(SequenceSetMatrix(sequence_, &matrix));
     const RGBTriple weights{0xFFFF, 0x8000, 0x2000};
     check(SequenceSetTransferMode(sequence_, mode, &weights));
-    check(RunDecompressionFrame(sequence_, image.data(), static_cast<std::int32_t>(image.size()), 0, nullptr, nullptr));
+    check(RunDecompressionFrame(sequence_, image.data(), static_cast<std::int32_t>(image.size()), 0,
+                                nullptr, nullptr));
     const CountedString text(caption);
-    MovePenTo(static_cast<std::int16_t>(h() - MeasureStringWidth(text) / 2), static_cast<std::int16_t>(v() + 100));
+    MovePenTo(static_cast<std::int16_t>(h() - MeasureStringWidth(text) / 2),
+              static_cast<std::int16_t>(v() + 100));
     DrawStringNative(text);
     ++place_;
   }

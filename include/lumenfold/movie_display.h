@@ -52,7 +52,8 @@ inline constexpr Operation<2, 638, ErrorCode(Movie, std::int32_t)> MovieSetBuffe
 inline constexpr Operation<2, 639, ErrorCode(Movie, std::int32_t* out)> MovieGetBufferHints;
 
 /// A buffer of the client's in the place of the movie's own; null takes it back.
-inline constexpr Operation<2, 557, void(Movie, DrawingPort* world, GraphicsDevice**)> MovieSetClientCompositionWorld;
+inline constexpr Operation<2, 557, void(Movie, DrawingPort* world, GraphicsDevice**)>
+    MovieSetClientCompositionWorld;
 
 inline constexpr Operation<2, 517, ErrorCode(Movie, ColorLookupTable**)> MovieSetColorTable;
 /// Its own, else that of its first video, else null.

@@ -53,9 +53,9 @@ inline constexpr std::uint16_t timeBaseFixed = 4;       // setting the time is i
 inline constexpr Operation<2, 177, std::int16_t(TimeBase)> TimeBaseGetFlags;
 inline constexpr Operation<2, 178, void(TimeBase, std::uint16_t)> TimeBaseSetFlags;
 
-/// A time base has a master or a clock. It keeps its time when it gets another one, so `zero` has no
-/// effect: TimeBaseSetZero places it. A master that would close a ring, or make a chain of more than
-/// ten, is ignored.
+/// A time base has a master or a clock. It keeps its time when it gets another one, so `zero` has
+/// no effect: TimeBaseSetZero places it. A master that would close a ring, or make a chain of more
+/// than ten, is ignored.
 inline constexpr Operation<2, 175, TimeBase(TimeBase)> TimeBaseGetMaster;
 inline constexpr Operation<2, 180, void(TimeBase, TimeBase master, const ScaledTime* zero)>
     TimeBaseSetMaster;

@@ -8,6 +8,7 @@
 
 #include "drawing/ports/ports.h"
 #include "movie/display/regions.h"
+#include "toolbox/dialogs/placing.h"
 
 namespace lumenfold::controller {
 
@@ -22,9 +23,6 @@ constexpr Rectangle inset(const Rectangle& r, int dh, int dv) {
 }
 constexpr Rectangle columns(const Rectangle& r, int left, int right) {
   return rect(r.top, left, r.bottom, right);
-}
-constexpr Rectangle movedTo(const Rectangle& r, int left, int top) {
-  return rect(top, left, top + heightOf(r), left + widthOf(r));
 }
 inline Rectangle united(Rectangle a, const Rectangle& b) {
   enlarge(a, b);

@@ -104,11 +104,12 @@ Word callUnlocked(const Slot& slot, const Word* arguments, std::uint32_t) {
 /// cleared under the lock: until then it may be that of another thread's call.
 Word callMovieOperation(const Slot& slot, const Word* arguments, std::uint32_t selector) {
   if (selector & keepMovieError) return callLocked<false>(slot, arguments, selector);
-  constexpr Slot clearing{[](const Word* call) {
-                            if (const auto errorWord = hooks::movieError.load()) errorWord() = 0;
-                            return fromWord<const Slot*>(call[0])->routine(fromWord<const Word*>(call[1]));
-                          },
-                          nullptr};
+  constexpr Slot clearing{
+      [](const Word* call) {
+        if (const auto errorWord = hooks::movieError.load()) errorWord() = 0;
+        return fromWord<const Slot*>(call[0])->routine(fromWord<const Word*>(call[1]));
+      },
+      nullptr};
   const Word call[] = {toWord(&slot), toWord(arguments)};
   return callLocked<false>(clearing, call, selector);
 }

@@ -10,8 +10,8 @@
 
 namespace lumenfold::hooks {
 
-/// The calling thread's movie error word, which is cleared before a movie operation. Interrupt-level
-/// threads ask too, without the library lock.
+/// The calling thread's movie error word, which is cleared before a movie operation.
+/// Interrupt-level threads ask too, without the library lock.
 inline std::atomic<ErrorCode& (*)()> movieError{nullptr};
 
 /// Ends direct screen access that an exception left open.

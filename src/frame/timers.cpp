@@ -116,7 +116,8 @@ void removeTimerTask(TimerTask* task) {
 void runDueTimerTasks(const WorkerThread::Direction& direction) {
   std::unique_lock lock(timers.mutex);
   timers.thread = std::this_thread::get_id();
-  while (!direction.stopping() && timers.first && difference(timers.first->due, now()) <= dueTogether) {
+  while (!direction.stopping() && timers.first &&
+         difference(timers.first->due, now()) <= dueTogether) {
     TimerTask* task = timers.first;
     timers.first = task->link;
     task->link = nullptr;

@@ -60,7 +60,8 @@ struct LentPreferences {
     storeBigEndian(identity.data(), type);
     storeCounted(&identity[nameOffset], name);
     AtomReference group = 0;
-    if (const auto error = AtomInsertChild(container, rootAtom, groupAtom, 0, 0, 0, nullptr, &group))
+    if (const auto error =
+            AtomInsertChild(container, rootAtom, groupAtom, 0, 0, 0, nullptr, &group))
       return error;
     if (const auto error = AtomInsertChild(container, group, identityAtom, 0, 0, sizeof identity,
                                            identity.data(), nullptr))

@@ -11,7 +11,8 @@ namespace lumenfold {
 inline DescribedImage rawImage(const TestImage& image, std::uint8_t alpha = 0) {
   std::vector<std::uint8_t> bytes;
   for (const std::uint32_t rgb : image.pixels)
-    bytes.insert(bytes.end(), {alpha, std::uint8_t(rgb >> 16), std::uint8_t(rgb >> 8), std::uint8_t(rgb)});
+    bytes.insert(bytes.end(),
+                 {alpha, std::uint8_t(rgb >> 16), std::uint8_t(rgb >> 8), std::uint8_t(rgb)});
   return {rawCodecType, 32, image.width, image.height, bytes};
 }
 

@@ -50,7 +50,8 @@ TEST_F(RawRequests, TellsAboutItself) {
 }
 
 TEST_F(RawRequests, APreflightOffersOnlyWhatCanBeDrawn) {
-  constexpr TransformMatrix mirror = scaledAndMoved(-1, 1), turn{{{0, fixedOne, 0}, {-fixedOne, 0, 0}, {0, 0, fractionOne}}};
+  constexpr TransformMatrix mirror = scaledAndMoved(-1, 1),
+                            turn{{{0, fixedOne, 0}, {-fixedOne, 0, 0}, {0, 0, fractionOne}}};
   const struct {
     int depth;
     FourCharacterCode destination;
@@ -127,9 +128,8 @@ TEST_F(RawRequests, RowsOfMoreThan16KilobytesNeedALoop) {
   const DescribedImage wide = rawImage(panorama);
   const TransformMatrix turn{{{0, fixedOne, 0}, {-fixedOne, 0, 0}, {3 * fixedOne, 0, fractionOne}}};
   ASSERT_EQ(BandRequestFor(wide, world.port(), turn).sendTo(codec), noError);
-  EXPECT_EQ(shownIn(world), paintedImage(10, 20, [&](int x, int y) {
-              return x < 3 ? panorama.at(y, 2 - x) : 0;
-            }));
+  EXPECT_EQ(shownIn(world),
+            paintedImage(10, 20, [&](int x, int y) { return x < 3 ? panorama.at(y, 2 - x) : 0; }));
   BandRequestFor request(wide, world.port());
   request.transferMode = sourceOr;
   EXPECT_EQ(request.sendTo(codec), parameterError);
@@ -177,7 +177,8 @@ TEST_F(RawRequests, ProgressIsToldEveryEightRowsAndCanStop) {
     BandRequestFor request(image, world.port());
     request.progressProc = {hear, toWord(&listener)};
     EXPECT_EQ(request.sendTo(codec), stopsAt ? codecCancelledError : noError);
-    const Messages all{{0, 0}, {1, 0}, {1, 0x6666}, {1, 0xCCCD}, {2, 0}}, few{{0, 0}, {1, 0}, {2, 0}};
+    const Messages all{{0, 0}, {1, 0}, {1, 0x6666}, {1, 0xCCCD}, {2, 0}},
+        few{{0, 0}, {1, 0}, {2, 0}};
     EXPECT_EQ(listener.heard, stopsAt ? few : all);
     EXPECT_EQ(shownIn(world) == picture, !stopsAt);
   }
@@ -188,14 +189,16 @@ TEST_F(RawRequests, RefusedBandsAreReportedWithTheirError) {
   loader.failsAfter = 0;
   const FrameTimeRecord later{};
   const auto loadsInto = [&](std::int32_t size) {
-    return [&, size](BandRequestFor& r) { r.dataLoadingProc = loader.record(), r.bufferSize = size; };
+    return
+        [&, size](BandRequestFor& r) { r.dataLoadingProc = loader.record(), r.bufferSize = size; };
   };
   const std::pair<ErrorCode, std::function<void(BandRequestFor&)>> cases[] = {
       {parameterError, [](BandRequestFor& r) { --r.bufferSize; }},
       {parameterError, loadsInto(39)},
       {codecError, loadsInto(79)},
       {codecLoadingError, loadsInto(80)},
-      {cannotScheduleError, [&](BandRequestFor& r) { r.frameTime = &later, r.transferMode = sourceOr; }},
+      {cannotScheduleError,
+       [&](BandRequestFor& r) { r.frameTime = &later, r.transferMode = sourceOr; }},
       {noError, [](BandRequestFor& r) { (*r.description)->height = 0; }},
   };
   const ShownImage shown(image, world.port());
@@ -204,7 +207,8 @@ TEST_F(RawRequests, RefusedBandsAreReportedWithTheirError) {
     BandRequestFor request(image, world.port());
     request.sequence = shown.sequence;
     request.completionProc = {[](ErrorCode result, std::uint16_t flags, Word to) {
-                                reinterpret_cast<decltype(reports)*>(to)->emplace_back(result, flags);
+                                reinterpret_cast<decltype(reports)*>(to)->emplace_back(result,
+                                                                                       flags);
                               },
                               toWord(&reports)};
     spoil(request);
@@ -216,7 +220,8 @@ TEST_F(RawRequests, RefusedBandsAreReportedWithTheirError) {
 
 TEST_F(RawRequests, AMatrixWithoutAnInverseDoesNoHarm) {
   for (const TransformMatrix& matrix :
-       {scaledAndMoved(0, 0), TransformMatrix{{{fixedOne, fixedOne, 0}, {fixedOne, fixedOne, 0}, {0, 0, fractionOne}}},
+       {scaledAndMoved(0, 0),
+        TransformMatrix{{{fixedOne, fixedOne, 0}, {fixedOne, fixedOne, 0}, {0, 0, fractionOne}}},
         TransformMatrix{{{fixedOne, 0, 1}, {0, fixedOne, 0}, {0, 0, 0}}}}) {
     BandRequestFor request(image, world.port(), matrix);
     request.destinationRect = {-30000, -30000, 30000, 30000};
@@ -260,7 +265,7 @@ TEST_F(RawRequests, ASteadyFrameAllocatesNothing) {
   }
 }
 
-// ---- Compressing ---------------------------------------------------------------------------------
+// ---- Compressing -------------------------------------------------------------------------------
 
 TEST_F(RawRequests, CompressedBandsFollowEachOther) {
   const OwnedInstance compressor(OpenFirstMatchingInstance(compressorType, rawCodecType));
@@ -269,7 +274,8 @@ TEST_F(RawRequests, CompressedBandsFollowEachOther) {
     storeImage(picture, mapOf(source));
     DescribedImage stored(rawCodecType, 24, 10, 20, std::vector<std::uint8_t>(600));
     CodecCapabilities answer{};
-    CodecCompressParams request{.description = stored.description, .data = stored.data.data(), .capabilities = &answer};
+    CodecCompressParams request{
+        .description = stored.description, .data = stored.data.data(), .capabilities = &answer};
     request.sourcePixMap = mapOf(source);
     ASSERT_EQ(CodecPreflightCompress(compressor, &request), noError);
     for (const std::int16_t line : {0, 10}) {

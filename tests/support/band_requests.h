@@ -66,7 +66,8 @@ struct BandRequestFor : CodecDecompressParams {
     data = image.data.data();
     bufferSize = image.size();
     stopLine = (*description)->height;
-    conditionFlags = codecCondition::allChanged | codecCondition::firstBand | codecCondition::lastBand;
+    conditionFlags =
+        codecCondition::allChanged | codecCondition::firstBand | codecCondition::lastBand;
     capabilities = &answer;
     port = destinationPort = world;
     destinationPixMap = **GetOffscreenPixelMap(world);

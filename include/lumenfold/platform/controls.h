@@ -51,7 +51,8 @@ enum : std::uint16_t {
 
 inline constexpr std::int32_t SB_CTL = 2;  // the only bar that these know
 inline constexpr std::uint32_t ESB_ENABLE_BOTH = 0, ESB_DISABLE_BOTH = 3;
-bool SetScrollRange(HWND control, std::int32_t bar, std::int32_t least, std::int32_t most, bool redraw);
+bool SetScrollRange(HWND control, std::int32_t bar, std::int32_t least, std::int32_t most,
+                    bool redraw);
 bool GetScrollRange(HWND control, std::int32_t bar, std::int32_t* least, std::int32_t* most);
 /// Held within the range. Answers the position before.
 std::int32_t SetScrollPos(HWND control, std::int32_t bar, std::int32_t position, bool redraw);
@@ -107,7 +108,8 @@ inline constexpr std::uint16_t LBN_SELCHANGE = 1, LBN_DBLCLK = 2;
 
 // ---- Combo boxes: drop-down lists. The height that one is given is that with its list.
 
-inline constexpr std::uint32_t CBS_DROPDOWNLIST = 3, CBS_OWNERDRAWFIXED = 0x10, CBS_HASSTRINGS = 0x200;
+inline constexpr std::uint32_t CBS_DROPDOWNLIST = 3, CBS_OWNERDRAWFIXED = 0x10,
+                               CBS_HASSTRINGS = 0x200;
 enum : std::uint32_t {
   CB_ADDSTRING = 0x143,
   CB_DELETESTRING = 0x144,

@@ -1,6 +1,6 @@
-// DirectSound, the module "dsound.dll": a ring of samples that plays round and round while its owner
-// writes behind the play cursor. The ring is to be written in order. Where a sound card would play
-// stale samples again because its owner is late, this one waits, its cursor on the last frame.
+// DirectSound, the module "dsound.dll": a ring of samples that plays round and round while its
+// owner writes behind the play cursor. The ring is to be written in order. Where a sound card would
+// play stale samples again because its owner is late, this one waits, its cursor on the last frame.
 #pragma once
 
 #include <lumenfold/platform/gdi_types.h>

@@ -70,9 +70,8 @@ static Loudspeaker loudspeaker;
 /// On a stopped clock time is make-believe, which no sound card could follow.
 static bool hostPlays() {
   if (clockIsStopped()) return false;
-  static const bool opened = host::openSound([](std::span<StereoFrame> out, std::uint32_t rate) {
-    loudspeaker.playForHost(out, rate);
-  });
+  static const bool opened = host::openSound(
+      [](std::span<StereoFrame> out, std::uint32_t rate) { loudspeaker.playForHost(out, rate); });
   return opened;
 }
 
@@ -246,7 +245,8 @@ bool SoundListener::save(const std::string& path, std::uint32_t rate) const {
   constexpr std::uint16_t channels = 2, frameBytes = sizeof(StereoFrame), bits = 16;
   file << "RIFF", put(bytesBeforeData + dataBytes);
   file << "WAVEfmt ", put(formatBytes);
-  put(WAVE_FORMAT_PCM), put(channels), put(rate), put(rate * frameBytes), put(frameBytes), put(bits);
+  put(WAVE_FORMAT_PCM), put(channels), put(rate), put(rate * frameBytes), put(frameBytes),
+      put(bits);
   file << "data", put(dataBytes);
   for (const StereoFrame& frame : frames) put(frame.left), put(frame.right);
   return file.flush().good();

@@ -13,7 +13,8 @@ void fillRow(HDC context, std::span<const POINT> corners, std::int32_t y, HBRUSH
   POINT from = corners.back();
   for (const POINT to : corners) {
     if ((from.y <= y) != (to.y <= y))
-      crossings.push_back(from.x + static_cast<std::int32_t>(std::int64_t{y - from.y} * (to.x - from.x) / (to.y - from.y)));
+      crossings.push_back(from.x + static_cast<std::int32_t>(std::int64_t{y - from.y} *
+                                                             (to.x - from.x) / (to.y - from.y)));
     from = to;
   }
   std::sort(crossings.begin(), crossings.end());
@@ -40,8 +41,10 @@ bool Polygon(HDC context, const POINT* corners, std::int32_t count) {
   return MoveToEx(context, pen.x, pen.y, nullptr);
 }
 
-bool Rectangle(HDC context, std::int32_t left, std::int32_t top, std::int32_t right, std::int32_t bottom) {
-  const POINT corners[] = {{left, top}, {right - 1, top}, {right - 1, bottom - 1}, {left, bottom - 1}};
+bool Rectangle(HDC context, std::int32_t left, std::int32_t top, std::int32_t right,
+               std::int32_t bottom) {
+  const POINT corners[] = {
+      {left, top}, {right - 1, top}, {right - 1, bottom - 1}, {left, bottom - 1}};
   return right <= left || bottom <= top || Polygon(context, corners, 4);
 }
 

@@ -7,7 +7,8 @@
 namespace lumenfold::platform {
 
 /// Right and bottom lie outside; without a pen it is one pixel smaller still.
-bool Rectangle(HDC context, std::int32_t left, std::int32_t top, std::int32_t right, std::int32_t bottom);
+bool Rectangle(HDC context, std::int32_t left, std::int32_t top, std::int32_t right,
+               std::int32_t bottom);
 bool Polygon(HDC context, const POINT* corners, std::int32_t count);
 
 }  // namespace lumenfold::platform

@@ -16,7 +16,8 @@ constexpr FourCharacterCode formatConverterSubtype = "conv"_4cc, sourceSubtype =
 constexpr std::uint32_t acceptedBits = 0xFF, producedBits = 0xFF00, classBits = 0xFF0000;
 
 bool isCompressed(const SoundBufferDescription& sound) {
-  return sound.format != littleEndianSound && !(isPlainSound(sound.format) && sound.sampleSize == 8);
+  return sound.format != littleEndianSound &&
+         !(isPlainSound(sound.format) && sound.sampleSize == 8);
 }
 
 /// Those of a stage that accepts and produces just this.

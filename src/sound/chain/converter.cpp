@@ -127,8 +127,9 @@ BufferSizes sizesFor(const SoundConverterRecord& converter, std::uint64_t inputB
   } else {
     // The rate converter's step is cut short, so it may make more than the rates say.
     const std::uint64_t step = stepOf(converter), stepped = ((frames << 16) + step - 1) / step;
-    const std::uint64_t byRates = multiplyDivide(
-        static_cast<std::uint32_t>(frames), converter.output.sampleRate, converter.input.sampleRate);
+    const std::uint64_t byRates =
+        multiplyDivide(static_cast<std::uint32_t>(frames), converter.output.sampleRate,
+                       converter.input.sampleRate);
     outputPackets = std::max(byRates / outPacket + 1, (stepped + outPacket - 1) / outPacket);
   }
   return {frames / inPacket, frames / inPacket * in.bytesPerFrame,
@@ -169,7 +170,8 @@ ErrorCode run(SoundConverterRecord& converter, const SoundBufferDescription& inp
               std::size_t mostPackets, std::uint32_t* outputPackets, std::uint32_t* outputBytes) {
   const CompressionInfo& packing = converter.output.packing;
   converter.request.description = input;
-  std::int32_t error = SoundSetSourceBuffer(converter.head, converter.source, &converter.request, 0);
+  std::int32_t error =
+      SoundSetSourceBuffer(converter.head, converter.source, &converter.request, 0);
   std::size_t written = 0;
   while (error == noError) {
     SoundBufferDescription* made = nullptr;

@@ -55,8 +55,8 @@ ErrorCode askDecompressor(FourCharacterCode format, CompressionInfo& info) {
     }
   }
   if (isInterruptThread()) return notAtInterruptLevelError;  // opening needs the library lock
-  const OwnedInstance decompressor(
-      format ? OpenFirstMatchingInstance(soundDecompressorType, format) : 0);
+  const OwnedInstance decompressor(format ? OpenFirstMatchingInstance(soundDecompressorType, format)
+                                          : 0);
   if (!decompressor || SoundGetInfo(decompressor, 0, soundCompressionInfo, &info) != noError ||
       info.framesPerPacket == 0)
     return unplayableFormatError;

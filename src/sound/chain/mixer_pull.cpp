@@ -47,7 +47,8 @@ std::int32_t Mixer::nextBuffer(SoundBufferDescription** out) {
 void Mixer::stepClock() {
   ScaledTime now = {};
   ClockGetTime(clock_, &now);
-  if (ownsClock_) SoundClockSync(clock_, pulledBefore_ ? format_.frameCount : 0, format_.sampleRate);
+  if (ownsClock_)
+    SoundClockSync(clock_, pulledBefore_ ? format_.frameCount : 0, format_.sampleRate);
   for (const auto& source : sources_) {
     if (source->state != State::scheduled) continue;
     reckonLeadIn(*source, now);
@@ -138,7 +139,8 @@ void Mixer::mixBytes() {
     for (const int channels : {1, 2}) {
       for (const auto& source : sources_) {
         if (!source->hasFramesOf(oneByte) || channelsOf(*source->current) != channels) continue;
-        frames = std::min(frames ? frames : format_.frameCount - mixed, source->current->frameCount);
+        frames =
+            std::min(frames ? frames : format_.frameCount - mixed, source->current->frameCount);
         if (!source->current->buffer) continue;
         byteSources_.push_back({samplesOf(*source->current), channels, &source->tables});
         sidesDiffer |= channels == 2 || source->volumes.left != source->volumes.right;

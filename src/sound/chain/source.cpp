@@ -46,7 +46,8 @@ using Table = ComponentSelectorTable<
 extern "C" [[gnu::visibility("default")]] Word SndSourceComponent(
     const ComponentParamBlock* request, Word storage) {
   const Word result = Table::answer(request, storage);
-  const bool endsHere = request->selector >= firstPassedSoundSelector && result == badSelectorResult;
+  const bool endsHere =
+      request->selector >= firstPassedSoundSelector && result == badSelectorResult;
   return endsHere ? noError : result;
 }
 

@@ -19,7 +19,8 @@ constexpr auto semitoneRatios = [] {
   constexpr double semitone = 1.0594630943592952646;
   std::array<Fraction, 23> ratios = {};
   double ratio = 0.5;
-  for (Fraction& each : ratios) each = static_cast<Fraction>((ratio *= semitone) * fractionOne + 0.5);
+  for (Fraction& each : ratios)
+    each = static_cast<Fraction>((ratio *= semitone) * fractionOne + 0.5);
   return ratios;
 }();
 

@@ -48,8 +48,8 @@ ErrorCode resolve(const ChannelPlaybackState& state, Bytes resource, ChannelComm
     case playDoubleBufferCommand:
       return badSoundFormatError;
     case setWaveTableCommand:
-      return hasOffset && offset + static_cast<std::uint16_t>(command.shortParameter) <=
-                              resource.size()
+      return hasOffset &&
+                     offset + static_cast<std::uint16_t>(command.shortParameter) <= resource.size()
                  ? noError
                  : badSoundFormatError;
     case installSoundCommand:

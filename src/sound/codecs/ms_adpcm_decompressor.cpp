@@ -1,7 +1,8 @@
 // The decompressor of MS ADPCM. Its settings are an atom named as the format, little-endian within:
 //
 //   format tag (2), channels (2), rate (4), bytes in a second (4), bytes in a block (2),
-//   bits (2), size of the rest (2), frames in a block (2), count (2), pairs of coefficients (4 each)
+//   bits (2), size of the rest (2), frames in a block (2), count (2),
+//   pairs of coefficients (4 each)
 
 #include "sound/codecs/adpcm.h"
 #include "sound/codecs/format_atoms.h"
@@ -108,7 +109,8 @@ class MsAdpcmDecompressor final : public SoundStage {
 /// Unlike the other stages, it passes no request on that it doesn't know.
 extern "C" [[gnu::visibility("default")]] Word MSADPCMSoundComponentDispatch(
     const ComponentParamBlock* request, Word storage) {
-  return StageTable<MsAdpcmDecompressor, 0x10001, StageGetsInfo, StageSetsInfo>::answer(request, storage);
+  return StageTable<MsAdpcmDecompressor, 0x10001, StageGetsInfo, StageSetsInfo>::answer(request,
+                                                                                        storage);
 }
 
 }  // namespace lumenfold

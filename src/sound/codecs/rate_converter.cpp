@@ -58,7 +58,8 @@ class RateConverter final : public SoundStage {
                              SoundBufferDescription** possible) override {
     output_.sampleRate = outputRate_ = wanted->sampleRate;
     output_.channelCount = wanted->channelCount;
-    if (wanted->format != output_.format || wanted->sampleSize != sampleSize) return refuse(possible);
+    if (wanted->format != output_.format || wanted->sampleSize != sampleSize)
+      return refuse(possible);
     output_ = *wanted;
     takeFrameLimit(*wanted);
     anyLengths_ = wanted->flags & mixInAnyLengths;
@@ -155,13 +156,15 @@ class RateConverter final : public SoundStage {
   template <int Channels>
   void resample(std::uint32_t step) {
     const std::uint64_t available = step ? (inputEnd() - place_ + step - 1) / step : frameLimit_;
-    const Stretch stretch = {samplesOf(*input_), place_, step,
-                             static_cast<std::int32_t>(std::min<std::uint64_t>(available, frameLimit_))};
+    const Stretch stretch = {
+        samplesOf(*input_), place_, step,
+        static_cast<std::int32_t>(std::min<std::uint64_t>(available, frameLimit_))};
     const bool exactlyHalf = step == fixedOne / 2 && (place_ & fractionBits) == 0;
     place_ += std::uint64_t{step} * stretch.frames;
     if (exactlyHalf || (quality_ & 1 && step & fractionBits)) {
-      interpolate<Sample, Channels>(
-          stretch, previous_.value_or(frameAt<Sample, Channels>(stretch.input, 0)), samples_.data());
+      interpolate<Sample, Channels>(stretch,
+                                    previous_.value_or(frameAt<Sample, Channels>(stretch.input, 0)),
+                                    samples_.data());
       rememberFrameBefore(std::min(place_, inputEnd()));
     } else {
       takeNearest<Sample, Channels>(stretch, samples_.data());
@@ -180,7 +183,8 @@ class RateConverter final : public SoundStage {
 
 template <typename Sample>
 Word answerAsRateConverter(const ComponentParamBlock* request, Word storage) {
-  return answerAsStage<RateConverter<Sample>, 0x10005, StageGetsInfo, StageSetsInfo>(request, storage);
+  return answerAsStage<RateConverter<Sample>, 0x10005, StageGetsInfo, StageSetsInfo>(request,
+                                                                                     storage);
 }
 
 }  // namespace

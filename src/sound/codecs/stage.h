@@ -64,7 +64,8 @@ using StageSetsInfo = Answers<SoundSetInfo, &SoundStage::setInfo>;
 
 template <typename Stage, std::int32_t Version, typename... Lines>
 Word answerAsStage(const ComponentParamBlock* request, Word storage) {
-  using Table = StageTable<Stage, Version, Answers<SoundGetSource, &SoundStage::getSource>, Lines...>;
+  using Table =
+      StageTable<Stage, Version, Answers<SoundGetSource, &SoundStage::getSource>, Lines...>;
   if (request->selector == CanDoRequest.selector &&
       fromWord<std::int16_t>(request->arguments[0]) == VersionRequest.selector)
     return Version;

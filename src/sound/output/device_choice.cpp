@@ -61,7 +61,8 @@ ErrorCode setSoundOutputDevice(ComponentReference device) {
   soundGlobals()->preferredDevice = device;
   soundGlobals()->pendingHardwareVolume.reset();
   OutputDevicePreference stored = {SoundManagerVersion()};
-  if (const auto error = GetComponentDescription(device, &stored.description, nullptr, nullptr, nullptr))
+  if (const auto error =
+          GetComponentDescription(device, &stored.description, nullptr, nullptr, nullptr))
     return error;
   stored.name = CountedString(nameOfComponent(device));
   return writeSoundPreference(preferenceType, preferenceName, &stored, sizeof stored);

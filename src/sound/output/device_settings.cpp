@@ -67,7 +67,8 @@ std::vector<std::uint16_t> PlayableFormats::channelCountsAt(SampleRate rate) con
 }
 
 OutputFormat PlayableFormats::nearestTo(OutputFormat wanted, Keep keep) const {
-  if (keep == Keep::nothing && sampleSizesAt(wanted.rate).empty()) wanted.rate = OutputFormat().rate;
+  if (keep == Keep::nothing && sampleSizesAt(wanted.rate).empty())
+    wanted.rate = OutputFormat().rate;
   const auto [rate, size, channels] = wanted;
   const std::uint32_t otherSize = size == 16 ? 8 : 16, otherChannels = channels == 2 ? 1 : 2;
   const std::pair<OutputFormat, bool> choices[] = {
@@ -104,8 +105,9 @@ DeviceSettings DeviceSettings::load(const SettingsPreference& preference) {
 
 void DeviceSettings::saveChanges(const SettingsPreference& preference) {
   if (!changed) return;
-  const StoredSettings stored = {storedVersion, format.rate, format.sampleSize,  format.channelCount,
-                                 volume,        1,           muted, bufferMilliseconds, bufferCount};
+  const StoredSettings stored = {
+      storedVersion, format.rate,        format.sampleSize, format.channelCount, volume, 1,
+      muted,         bufferMilliseconds, bufferCount};
   const std::size_t size =
       preference.bufferCount > 1 ? sizeof stored : offsetof(StoredSettings, bufferCount);
   changed = writeSoundPreference(preference.type, preference.name, &stored, size) != noError;

@@ -42,7 +42,8 @@ struct Card {
 
   SoundBuffer newBuffer(const DSBUFFERDESC& description) const {
     IDirectSoundBuffer* buffer = nullptr;
-    return SoundBuffer(object->CreateSoundBuffer(&description, &buffer) == DS_OK ? buffer : nullptr);
+    return SoundBuffer(object->CreateSoundBuffer(&description, &buffer) == DS_OK ? buffer
+                                                                                 : nullptr);
   }
 };
 
@@ -61,7 +62,8 @@ class DirectSoundStream final : public OutputStream {
   bool hasRoom() override { return queuedBytes() <= ringBytes_ / 2; }
 
   void write(std::span<const std::uint8_t> samples) override {
-    if (running_) device_.tellClock(static_cast<std::uint32_t>(samples.size() / format_.frameBytes()));
+    if (running_)
+      device_.tellClock(static_cast<std::uint32_t>(samples.size() / format_.frameBytes()));
     store(samples);
     soundEnd_ = written_;
   }
@@ -102,7 +104,8 @@ class DirectSoundStream final : public OutputStream {
   std::uint32_t queuedBytes() {
     std::uint32_t cursor = 0;
     if (running_ && ring_->GetCurrentPosition(&cursor) == DS_OK)
-      played_ = std::min(played_ + (cursor + ringBytes_ - played_ % ringBytes_) % ringBytes_, written_);
+      played_ =
+          std::min(played_ + (cursor + ringBytes_ - played_ % ringBytes_) % ringBytes_, written_);
     return static_cast<std::uint32_t>(written_ - played_);
   }
 

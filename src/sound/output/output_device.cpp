@@ -96,8 +96,9 @@ std::int32_t OutputDevice::prepare(std::uint32_t) {
 void OutputDevice::close() {
   feeder_.stop();
   constexpr std::uint32_t patienceMilliseconds = 1000;  // with hardware that hangs
-  const std::uint64_t deadline = platform::clockMilliseconds() + patienceMilliseconds +
-                                 std::uint64_t{prepared_.bufferMilliseconds} * prepared_.bufferCount * 2;
+  const std::uint64_t deadline =
+      platform::clockMilliseconds() + patienceMilliseconds +
+      std::uint64_t{prepared_.bufferMilliseconds} * prepared_.bufferCount * 2;
   letSoundPlayUntil([&] { return playOut() || platform::clockMilliseconds() > deadline; });
 
   const SoundLock lock;
@@ -220,7 +221,8 @@ std::int32_t OutputDevice::switchClock(SoundSourceId source, bool on) {
                                          clockFollowsSoundHardware, clockFollowsSoundHardware};
     clock_ = OpenComponentInstance(FindNextMatchingComponent(0, &wanted));
   }
-  if (!clock_ || (!on && present != clock_)) return SoundSetInfo(mixer_, source, soundClockInfo, on);
+  if (!clock_ || (!on && present != clock_))
+    return SoundSetInfo(mixer_, source, soundClockInfo, on);
   const std::int32_t error = SoundSetInfo(mixer_, source, soundGivenClockInfo, on ? clock_ : 0);
   if (!error) clockUses_ += on ? 1 : -1;
   if (clockUses_ == 0 && !isInterruptThread()) CloseComponentInstance(std::exchange(clock_, 0));
@@ -270,7 +272,8 @@ std::int32_t OutputDevice::setFormat(FourCharacterCode info, std::uint32_t value
   } else if (info == soundSampleSizeInfo) {
     format.sampleSize = value & 0xFFFF;
     keep = Keep::sampleSize;
-    if (!isAmong(playable_.sampleSizesAt(format.rate), format.sampleSize)) return badSampleSizeError;
+    if (!isAmong(playable_.sampleSizesAt(format.rate), format.sampleSize))
+      return badSampleSizeError;
   } else {
     format.channelCount = value & 0xFFFF;
     keep = Keep::channels;

@@ -122,8 +122,8 @@ Word answerAsOutputDevice(const ComponentParamBlock* request, Word storage) {
       Answers<SoundRemoveSource, &OutputDevice::removeSource>,
       Answers<SoundGetInfo, &OutputDevice::getInfo>, Answers<SoundSetInfo, &OutputDevice::setInfo>,
       Answers<SoundStartSources, &OutputDevice::startSources>,
-      Answers<SoundSetSourceBuffer, &OutputDevice::setSourceBuffer>,
-      MixerAnswers<SoundAddSource>, MixerAnswers<SoundStopSources>, MixerAnswers<SoundPauseSources>>;
+      Answers<SoundSetSourceBuffer, &OutputDevice::setSourceBuffer>, MixerAnswers<SoundAddSource>,
+      MixerAnswers<SoundStopSources>, MixerAnswers<SoundPauseSources>>;
   auto* device = fromWord<Device*>(storage);
   if (request->selector == CloseRequest.selector && device) device->close();
   if (request->selector >= firstPassedSoundSelector && !Table::names(request->selector))

@@ -238,13 +238,12 @@ LRESULT passMessageOn(HWND window, std::uint32_t message, WPARAM wParam, LPARAM 
 }
 
 bool registerWindowClass(const char* name, std::uint32_t style, WNDPROC procedure) {
-  const WNDCLASSA description{
-      .style = style,
-      .lpfnWndProc = procedure,
-      .hInstance = GetModuleHandleA(nullptr),
-      .hCursor = LoadCursorA(nullptr, IDC_ARROW),
-      .hbrBackground = systemColorBrush(COLOR_WINDOW),
-      .lpszClassName = name};
+  const WNDCLASSA description{.style = style,
+                              .lpfnWndProc = procedure,
+                              .hInstance = GetModuleHandleA(nullptr),
+                              .hCursor = LoadCursorA(nullptr, IDC_ARROW),
+                              .hbrBackground = systemColorBrush(COLOR_WINDOW),
+                              .lpszClassName = name};
   return RegisterClassA(&description);
 }
 

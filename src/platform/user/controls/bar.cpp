@@ -11,14 +11,19 @@ struct Layout {
     length = bar.vertical ? heightOf(bar.area) : widthOf(bar.area);
     arrow = std::min(metric::scrollBar, length / 2);
     const int track = length - 2 * arrow;
-    const int share = bar.page > 0 ? static_cast<int>(std::int64_t{track} * bar.page / (range() + bar.page)) : 0;
+    const int share =
+        bar.page > 0 ? static_cast<int>(std::int64_t{track} * bar.page / (range() + bar.page)) : 0;
     thumbSize = std::max(share, metric::scrollBar);
     travel = track - thumbSize;
     if (!bar.scrolls() || travel <= 0) thumbSize = travel = 0;
-    thumb = arrow + (travel ? static_cast<int>((std::int64_t{bar.position} - bar.least) * travel / range()) : 0);
+    thumb = arrow +
+            (travel ? static_cast<int>((std::int64_t{bar.position} - bar.least) * travel / range())
+                    : 0);
   }
 
-  std::int64_t range() const { return std::max<std::int64_t>(std::int64_t{bar.most} - bar.least, 1); }
+  std::int64_t range() const {
+    return std::max<std::int64_t>(std::int64_t{bar.most} - bar.least, 1);
+  }
   int along(POINT p) const { return bar.vertical ? p.y - bar.area.top : p.x - bar.area.left; }
 
   RECT stretch(int from, int to) const {
@@ -51,7 +56,9 @@ void draw(HWND window, const Layout& at, int pressed) {
   const WindowContext context(GetWindowDC(window));
   const bool vertical = at.bar.vertical, enabled = at.bar.scrolls();
   const int thumbEnd = at.thumb + at.thumbSize, trackEnd = at.length - at.arrow;
-  const auto trackColor = [pressed](int part) { return part == pressed ? COLOR_BTNSHADOW : COLOR_SCROLLBAR; };
+  const auto trackColor = [pressed](int part) {
+    return part == pressed ? COLOR_BTNSHADOW : COLOR_SCROLLBAR;
+  };
   look::fill(context, at.stretch(at.arrow, at.thumb), trackColor(SB_PAGEUP));
   look::fill(context, at.stretch(thumbEnd, trackEnd), trackColor(SB_PAGEDOWN));
   drawArrowButton(context, at.stretch(0, at.arrow), vertical ? Glyph::up : Glyph::left,
@@ -61,7 +68,8 @@ void draw(HWND window, const Layout& at, int pressed) {
   if (at.thumbSize == 0) return;
   const RECT thumb = at.stretch(at.thumb, thumbEnd);
   look::fill(context, thumb, COLOR_SCROLLBAR);
-  look::fill(context, inset(thumb, 2), pressed == SB_THUMBTRACK ? COLOR_HIGHLIGHT : COLOR_BTNSHADOW);
+  look::fill(context, inset(thumb, 2),
+             pressed == SB_THUMBTRACK ? COLOR_HIGHLIGHT : COLOR_BTNSHADOW);
 }
 
 POINT inFrame(HWND window, POINT point) {
@@ -76,7 +84,9 @@ void drawArrowButton(HDC context, const RECT& area, look::Glyph arrow, bool pres
   look::fill(context, area, pressed ? COLOR_HIGHLIGHT : COLOR_BTNFACE);
   look::outline(context, area, COLOR_BTNSHADOW);
   look::drawGlyph(context, area, arrow,
-                  pressed ? COLOR_HIGHLIGHTTEXT : enabled ? COLOR_BTNTEXT : COLOR_BTNSHADOW);
+                  pressed   ? COLOR_HIGHLIGHTTEXT
+                  : enabled ? COLOR_BTNTEXT
+                            : COLOR_BTNSHADOW);
 }
 
 void drawBar(HWND window, const Bar& bar) {
@@ -93,8 +103,10 @@ void trackBar(HWND window, POINT start, const std::function<Bar()>& bar,
 
   const auto dragThumb = [&](POINT mouse, bool) {
     Layout now = first;
-    now.thumb = std::clamp(now.along(inFrame(window, mouse)) - grip, now.arrow, now.arrow + now.travel);
-    const int reached = now.thumb == first.thumb ? first.bar.position : now.positionOfThumbAt(now.thumb);
+    now.thumb =
+        std::clamp(now.along(inFrame(window, mouse)) - grip, now.arrow, now.arrow + now.travel);
+    const int reached =
+        now.thumb == first.thumb ? first.bar.position : now.positionOfThumbAt(now.thumb);
     if (std::exchange(position, reached) != reached) scroll(SB_THUMBTRACK, reached);
     draw(window, now, part);
   };

@@ -54,7 +54,8 @@ class TextLayout {
     int offset = lines[line].start;
     // Where a line wraps, its end is the next one's start.
     const bool wraps = line + 1 < std::ssize(lines) && lines[line + 1].start == lines[line].end;
-    while (offset < lines[line].end - wraps && xOf(offset, line) + xOf(offset + 1, line) <= 2 * x) ++offset;
+    while (offset < lines[line].end - wraps && xOf(offset, line) + xOf(offset + 1, line) <= 2 * x)
+      ++offset;
     return offset;
   }
 
@@ -118,7 +119,8 @@ class EditText final : public Control {
   /// Where the text's first character is. What has room for one line only, has it in the middle.
   POINT origin() const {
     const int spare = client().bottom - lineHeight();
-    return {margin - scrolled_.x, (spare < lineHeight() ? spare / 2 : 1) - scrolled_.y * lineHeight()};
+    return {margin - scrolled_.x,
+            (spare < lineHeight() ? spare / 2 : 1) - scrolled_.y * lineHeight()};
   }
 
   int offsetAt(POINT point) const {
@@ -163,8 +165,9 @@ class EditText final : public Control {
     if (message.number == WM_LBUTTONDOWN) {
       SetFocus(window());
       moveCaret(offsetAt(point));
-      followMouse(window(), onScreen(window(), point),
-                  [this](POINT mouse, bool) { select(anchor_, offsetAt(inClient(window(), mouse))); });
+      followMouse(window(), onScreen(window(), point), [this](POINT mouse, bool) {
+        select(anchor_, offsetAt(inClient(window(), mouse)));
+      });
     } else if (message.number == WM_LBUTTONDBLCLK) {
       selectWordAt(offsetAt(point));
     } else if (message.number == WM_KEYDOWN) {
@@ -230,11 +233,13 @@ class EditText final : public Control {
     const int last = std::min<int>(places.lines.size(), scrolled_.y + client().bottom / height + 1);
     for (int line = scrolled_.y; line < last; ++line) {
       const auto areaOf = [&](int from, int to) {
-        return moved({places.xOf(from, line), 0, places.xOf(to, line), height}, corner.x, corner.y + line * height);
+        return moved({places.xOf(from, line), 0, places.xOf(to, line), height}, corner.x,
+                     corner.y + line * height);
       };
       const auto draw = [&](int from, int to, SystemColor color) {
         SetTextColor(context, GetSysColor(color));
-        TextOutA(context, areaOf(from, to).left, areaOf(from, to).top, text.data() + from, to - from);
+        TextOutA(context, areaOf(from, to).left, areaOf(from, to).top, text.data() + from,
+                 to - from);
       };
       const TextLayout::Line all = places.lines[line];
       draw(all.start, all.end, textColor(COLOR_WINDOWTEXT));

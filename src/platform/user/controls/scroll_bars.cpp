@@ -18,8 +18,9 @@ class ScrollBar final : public Control {
     } else if (message.number == WM_GETDLGCODE) {
       return DLGC_WANTARROWS;
     } else if (message.number == WM_LBUTTONDOWN) {
-      trackBar(window(), onScreen(window(), unpackPoint(message.lParam)), [this] { return shown(); },
-               [this](std::uint16_t code, int position) { tell(code, position); });
+      trackBar(
+          window(), onScreen(window(), unpackPoint(message.lParam)), [this] { return shown(); },
+          [this](std::uint16_t code, int position) { tell(code, position); });
     } else if (message.number == WM_KEYDOWN && shown().scrolls()) {
       for (const auto& [key, code] : keys)
         if (message.index() == key) tell(code, 0);
@@ -36,8 +37,9 @@ class ScrollBar final : public Control {
 
  private:
   static constexpr std::pair<int, std::uint16_t> keys[] = {
-      {VK_UP, SB_LINEUP},    {VK_LEFT, SB_LINEUP},   {VK_DOWN, SB_LINEDOWN}, {VK_RIGHT, SB_LINEDOWN},
-      {VK_PRIOR, SB_PAGEUP}, {VK_NEXT, SB_PAGEDOWN}, {VK_HOME, SB_TOP},      {VK_END, SB_BOTTOM}};
+      {VK_UP, SB_LINEUP},      {VK_LEFT, SB_LINEUP},  {VK_DOWN, SB_LINEDOWN},
+      {VK_RIGHT, SB_LINEDOWN}, {VK_PRIOR, SB_PAGEUP}, {VK_NEXT, SB_PAGEDOWN},
+      {VK_HOME, SB_TOP},       {VK_END, SB_BOTTOM}};
 
   Bar shown() const {
     Bar now = bar;
@@ -105,8 +107,10 @@ class UpDown final : public Control {
 
   void step(int arrow) {
     NMUPDOWN proposal{{window(), id(), UDN_DELTAPOS}, position_, arrow};
-    if (SendMessageA(GetParent(window()), WM_NOTIFY, id(), reinterpret_cast<LPARAM>(&proposal))) return;
-    position_ = static_cast<int>(std::clamp<std::int64_t>(std::int64_t{position_} + proposal.iDelta, least_, most_));
+    if (SendMessageA(GetParent(window()), WM_NOTIFY, id(), reinterpret_cast<LPARAM>(&proposal)))
+      return;
+    position_ = static_cast<int>(
+        std::clamp<std::int64_t>(std::int64_t{position_} + proposal.iDelta, least_, most_));
     tell(SB_THUMBPOSITION);
   }
 
@@ -135,14 +139,16 @@ const PredefinedClass upDowns(describeControl<UpDown>(upDownClass));
 /// False for another window.
 template <typename Work>
 bool withBar(HWND window, std::int32_t which, Work work) {
-  const std::shared_ptr<ScrollBar> control = which == SB_CTL ? controlOf<ScrollBar>(window) : nullptr;
+  const std::shared_ptr<ScrollBar> control =
+      which == SB_CTL ? controlOf<ScrollBar>(window) : nullptr;
   if (control) work(*control);
   return control != nullptr;
 }
 
 }  // namespace
 
-bool SetScrollRange(HWND window, std::int32_t which, std::int32_t least, std::int32_t most, bool redraw) {
+bool SetScrollRange(HWND window, std::int32_t which, std::int32_t least, std::int32_t most,
+                    bool redraw) {
   return withBar(window, which, [&](ScrollBar& control) {
     control.bar.least = least;
     control.bar.most = most;

@@ -23,14 +23,21 @@ struct NativeIcon {
 namespace {
 
 constexpr int iconSize = 32;
-constexpr COLORREF red = 0x3838D8, amber = 0x20B8F8, blue = 0xD07828, white = 0xFFFFFF, ink = 0x202020;
+constexpr COLORREF red = 0x3838D8, amber = 0x20B8F8, blue = 0xD07828, white = 0xFFFFFF,
+                   ink = 0x202020;
 
 NativeIcon icons[] = {
-    {IDI_HAND, {{16, 16, 16, 16, 15, red}, {11, 11, 21, 21, 1.8, white}, {21, 11, 11, 21, 1.8, white}}},
-    {IDI_ASTERISK, {{16, 16, 16, 16, 15, blue}, {16, 9, 16, 9, 2.2, white}, {16, 15, 16, 23, 2, white}}},
+    {IDI_HAND,
+     {{16, 16, 16, 16, 15, red}, {11, 11, 21, 21, 1.8, white}, {21, 11, 11, 21, 1.8, white}}},
+    {IDI_ASTERISK,
+     {{16, 16, 16, 16, 15, blue}, {16, 9, 16, 9, 2.2, white}, {16, 15, 16, 23, 2, white}}},
     {IDI_EXCLAMATION,
-     {{16, 5, 4, 26, 3.5, amber}, {16, 5, 28, 26, 3.5, amber}, {4, 26, 28, 26, 3.5, amber},
-      {16, 19, 16, 19, 10, amber}, {16, 11, 16, 19, 1.9, ink}, {16, 24.5, 16, 24.5, 2, ink}}},
+     {{16, 5, 4, 26, 3.5, amber},
+      {16, 5, 28, 26, 3.5, amber},
+      {4, 26, 28, 26, 3.5, amber},
+      {16, 19, 16, 19, 10, amber},
+      {16, 11, 16, 19, 1.9, ink},
+      {16, 24.5, 16, 24.5, 2, ink}}},
 };
 
 /// How much of a pixel, from 0 to 1.
@@ -64,7 +71,8 @@ bool DrawIcon(HDC context, std::int32_t x, std::int32_t y, HICON icon) {
     for (int column = 0; column < iconSize; ++column) {
       const COLORREF ground = GetPixel(context, x + column, y + row);
       COLORREF color = ground;
-      for (const Stroke& stroke : icon->strokes) color = blend(color, stroke.color, coverage(stroke, column, row));
+      for (const Stroke& stroke : icon->strokes)
+        color = blend(color, stroke.color, coverage(stroke, column, row));
       if (color != ground) SetPixel(context, x + column, y + row, color);
     }
   return true;
