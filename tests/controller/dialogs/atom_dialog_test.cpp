@@ -546,10 +546,10 @@ TEST_F(AtomDialog, WellsTakeImageFilesThatAreChosenOrDropped) {
   user.wait(500).type(folder.path("green.pct")).key(platform::VK_RETURN);
   user.wait(500).then([&] { EXPECT_EQ(pixelOf(numberOf(ripple::backdrop)), 0x00FF00u); });
   run();
-  const FileSpec file = folder.spec("green.pct");
-  const std::string flavor =
-      std::string(10, 0).append(reinterpret_cast<const char*>(&file), sizeof file);
-  drags.drop("hfs "_4cc, flavor, itemMiddle(dialog, numberOf(ripple::backdrop, endSide)));
+  const controller::FileFlavor file{.file = folder.spec("green.pct")};
+  const std::string flavor(reinterpret_cast<const char*>(&file), sizeof file);
+  drags.drop(controller::fileFlavor, flavor,
+             itemMiddle(dialog, numberOf(ripple::backdrop, endSide)));
   AtomDialogReadValues(dialog, state, values);
   EXPECT_EQ(valueOf(ripple::backdrop), plainPicture(green));
 }
