@@ -63,18 +63,26 @@ ErrorCode toRegion(const DrawingPort& world, ScanRegion** region) {
   return BitmapToRegion(region, &bitmap);
 }
 
+/// A matte is dithered at the size at which it shows. A damaged picture may claim a size that no
+/// screen has, and whose dithering takes minutes: then the matte's own size serves.
+Rectangle ditheringSize(const PixelMap& matte, const Rectangle& matteRect, const Rectangle& to) {
+  constexpr std::int64_t mostPixels = 4096 * 2304;
+  const bool isHuge = std::int64_t{widthOf(to)} * heightOf(to) > mostPixels;
+  return movedToOrigin(isHuge ? intersection(matteRect, matte.bounds) : to);
+}
+
 void transferThroughMask(const PixelMap* source, const PixelMap* matte, const PixelMap* destination,
                          const Rectangle* from, const Rectangle* matteRect, const Rectangle* to,
                          std::int16_t mode, ScanRegion** clip, BitsProc procedure) {
   Rectangle dithered = *matteRect;
   if (heightOf(dithered) > 1) --dithered.bottom;
+  const Rectangle bounds = ditheringSize(*matte, *matteRect, *to);
   if (procedure && toWord(procedure) != -1) {
-    const auto region = regionOfMatte(matte, dithered, *to, *to, clip);
+    const auto region = regionOfMatte(matte, dithered, bounds, *to, clip);
     setDrawingError(noError);
     return procedure(source, from, to, mode, region ? region.get() : clip);
   }
   ErrorCode error;
-  const Rectangle bounds = movedToOrigin(*to);
   const OwnedWorld mask = newWorld(1, bounds, nullptr, error);
   if (!mask) return;
   if (copyIntoWorld(matte, dithered, mask.get(), bounds, ditherCopy) != noError)
