@@ -7,7 +7,6 @@
 namespace lumenfold::raw {
 
 Decompressor::~Decompressor() {
-  queue_.close();
   if (sourceColors_) DisposeColorTable(sourceColors_);
 }
 

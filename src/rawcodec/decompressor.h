@@ -8,9 +8,6 @@ namespace lumenfold::raw {
 
 class Decompressor : BandDrawer {
  public:
-  Decompressor() = default;
-  virtual ~Decompressor();
-
   std::int32_t preflight(CodecDecompressParams* request);
   std::int32_t decompressBand(CodecDecompressParams* request);
   std::int32_t flush() { return queue_.flush(); }
@@ -18,6 +15,12 @@ class Decompressor : BandDrawer {
   std::int32_t drop(std::int32_t which) { return queue_.drop(which); }
 
   FourCharacterCode subtype = rawCodecType;  // that the instance was opened as
+
+ protected:
+  ~Decompressor();
+
+  /// First thing in the heir's destructor: until then another thread may draw or be told a band.
+  void closeQueue() { queue_.close(); }
 
  private:
   friend class BandRequest;

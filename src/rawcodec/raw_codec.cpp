@@ -15,8 +15,10 @@ namespace {
 constexpr std::int32_t codecVersion = 0x0002000B;
 constexpr std::int16_t codecInfoId = -19127;
 
-struct RawCodecInstance : Compressor, Decompressor {
+struct RawCodecInstance final : Compressor, Decompressor {
   InstanceReference self = 0;
+
+  ~RawCodecInstance() { closeQueue(); }
 
   std::int32_t open(InstanceReference instance) {
     self = instance;

@@ -22,9 +22,10 @@ struct YuvSharedTables : std::enable_shared_from_this<YuvSharedTables> {
   YuvTableCache cache;
 };
 
-class YuvCodecState : public Decompressor {
+class YuvCodecState final : public Decompressor {
  public:
-  ~YuvCodecState() override {
+  ~YuvCodecState() {
+    closeQueue();
     if (shared_.use_count() == 1) unregister();
   }
 

@@ -27,9 +27,6 @@ struct YuvFrameRecord {
 
 class Decompressor : BandDrawer {
  public:
-  Decompressor() = default;
-  virtual ~Decompressor() { queue_.close(); }
-
   std::int32_t preflight(CodecDecompressParams* request);
   std::int32_t decompressBand(CodecDecompressParams* request);
   std::int32_t flush() { return queue_.flush(); }
@@ -37,6 +34,10 @@ class Decompressor : BandDrawer {
   std::int32_t drop(std::int32_t which) { return queue_.drop(which); }
 
  protected:
+  ~Decompressor() = default;
+
+  /// First thing in the heir's destructor: until then another thread may draw or be told a band.
+  void closeQueue() { queue_.close(); }
   virtual YuvTableCache& tableCache() = 0;
 
  private:
