@@ -1,10 +1,12 @@
-// What a user meets: a second of a 640 x 480 movie with sound in a window, beside reading and
+// What a user meets: four seconds of a 640 x 480 movie with sound in a window, beside reading and
 // decoding the same alone; and the time until a program shows a first frame.
 
 #include <benchmark/benchmark.h>
 #include <lumenfold/lumenfold.h>
 #include <spawn.h>
 #include <sys/wait.h>
+
+#include <map>
 
 #include "handlers/media_tools.h"
 #include "support/sound_films.h"
@@ -15,19 +17,19 @@ using namespace lumenfold;
 
 namespace {
 
-constexpr SoundFilm film = {.width = 640, .height = 480, .frames = 60};
+constexpr SoundFilm stillCamera = {.width = 640, .height = 480, .frames = 60};
+constexpr SoundFilm panning = {.width = 640, .height = 480, .frames = 60, .pan = 5};
 
-const TemporaryFolder& folderOfFilm() {
-  static const TemporaryFolder folder;
-  if (folder.has("film.mov")) return folder;
-  LibraryInitialize(0);
-  RegisterMovieClient();
-  film.write(folder.spec("film.mov"));
+const TemporaryFolder& folderOf(const SoundFilm& film) {
+  [[maybe_unused]] static const bool failed = LibraryInitialize(0) || RegisterMovieClient();
+  static std::map<const SoundFilm*, TemporaryFolder> folders;
+  const TemporaryFolder& folder = folders[&film];
+  if (!folder.has("film.mov")) film.write(folder.spec("film.mov"));
   return folder;
 }
 
-void play(benchmark::State& state) {
-  const FileSpec spec = folderOfFilm().spec("film.mov");
+void play(benchmark::State& state, const SoundFilm& film) {
+  const FileSpec spec = folderOf(film).spec("film.mov");
   const platform::StoppedClock clock;
   const TestWindow window({40, 40, 40 + film.height, 40 + film.width});
   SetCurrentPort(window);
@@ -37,10 +39,11 @@ void play(benchmark::State& state) {
   for (auto _ : state) playFor(movie, 1000 * film.frames / film.framesPerSecond);
   mustWork(MovieGetTrackIdleError(movie, nullptr), "playing");
 }
-BENCHMARK(play)->MeasureProcessCPUTime();
+BENCHMARK_CAPTURE(play, panning, panning)->MeasureProcessCPUTime();
+BENCHMARK_CAPTURE(play, stillCamera, stillCamera)->MeasureProcessCPUTime();
 
-void readAndDecode(benchmark::State& state) {
-  const TemporaryFolder& folder = folderOfFilm();
+void readAndDecode(benchmark::State& state, const SoundFilm& film) {
+  const TemporaryFolder& folder = folderOf(film);
   const OwnedMovie movie = openMovie(folder.spec("film.mov"));
   const Media video = TrackGetMedia(MovieGetTrackByIndex(movie, 1));
   const TestHandle description;
@@ -71,11 +74,12 @@ void readAndDecode(benchmark::State& state) {
   }
   CloseSoundConverter(converter);
 }
-BENCHMARK(readAndDecode)->MeasureProcessCPUTime();
+BENCHMARK_CAPTURE(readAndDecode, panning, panning)->MeasureProcessCPUTime();
+BENCHMARK_CAPTURE(readAndDecode, stillCamera, stillCamera)->MeasureProcessCPUTime();
 
 void start(benchmark::State& state, const char* name) {
   std::string program = std::filesystem::read_symlink("/proc/self/exe").replace_filename(name);
-  std::string path = folderOfFilm().path("film.mov");
+  std::string path = folderOf(panning).path("film.mov");
   char* const arguments[] = {program.data(), path.data(), nullptr};
   for (auto _ : state) {
     pid_t child;

@@ -10,6 +10,7 @@ struct SoundFilm {
   static constexpr int framesPerSecond = 15, soundRate = 22050;
   static constexpr int packetFrames = 64, packetBytes = 68;
   int width, height, frames;
+  int pan = 0;  // pixels a frame that the camera turns; at 0 only a ball moves
 
   int packets() const { return frames * soundRate / framesPerSecond / packetFrames; }
 
@@ -17,8 +18,10 @@ struct SoundFilm {
     FileMovie movie(spec);
     FilmMaker maker("cvid"_4cc, width, height, {.temporalQuality = normalQuality});
     addTrack(movie, videoMediaType, framesPerSecond, width, height, [&](Media media) {
+      const TestImage land = photograph(width + pan * frames, height);
       for (int number = 0; number < frames; ++number) {
-        const auto frame = maker.add(movingPicture(width, height, number));
+        const auto inView = [&](int x, int y) { return land.at(x + pan * number, y); };
+        const auto frame = maker.add(withMovingBall(paintedImage(width, height, inView), number));
         addSamples(media, **maker.description, std::string(frame.begin(), frame.end()), 1, 1,
                    maker.similarity ? sampleNotSync : 0);
       }
