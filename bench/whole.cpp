@@ -31,7 +31,7 @@ const TemporaryFolder& folderOf(const SoundFilm& film) {
 void play(benchmark::State& state, const SoundFilm& film) {
   const FileSpec spec = folderOf(film).spec("film.mov");
   const platform::StoppedClock clock;
-  const TestWindow window({40, 40, 40 + film.height, 40 + film.width});
+  const TestWindow window({40, 40, std::int16_t(40 + film.height), std::int16_t(40 + film.width)});
   SetCurrentPort(window);
   const OwnedMovie movie = openMovie(spec, newMovieActive);
   setLooping(movie);
