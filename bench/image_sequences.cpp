@@ -34,7 +34,7 @@ BENCHMARK(copyRows);
 void uncompressedFrame(benchmark::State& state) {
   const ImageWorld frame(pixelFormat::bgra, width, height);
   FilmPlayer player(TestDescription(pixelFormat::bgra, width, height, 32), pixelFormat::bgra);
-  for (auto _ : state) mustSucceed(player.show(frame.bytes()));
+  for (auto _ : state) mustWork(player.show(frame.bytes()));
 }
 BENCHMARK(uncompressedFrame);
 
@@ -50,7 +50,7 @@ void idleFrame(benchmark::State& state) {
   while (std::ssize(players) < state.range(0))
     players.emplace_back(TestDescription(testCodecType, 8, 8), 32);
   const std::uint8_t data[1] = {};
-  for (auto _ : state) mustSucceed(players.front().show(data));
+  for (auto _ : state) mustWork(players.front().show(data));
 }
 BENCHMARK(idleFrame)->Arg(1)->Arg(1000);
 
@@ -59,9 +59,9 @@ void cinepakFrame(benchmark::State& state, std::uint16_t flags) {
   static const std::vector<std::uint8_t> frame = maker.add(photograph(width, height));
   const FilmPlayer player(maker.description, pixelFormat::bgra);
   for (auto _ : state)
-    mustSucceed(RunDecompressionFrame(player.sequence, frame.data(),
-                                      static_cast<std::int32_t>(frame.size()), flags, nullptr,
-                                      nullptr));
+    mustWork(RunDecompressionFrame(player.sequence, frame.data(),
+                                   static_cast<std::int32_t>(frame.size()), flags, nullptr,
+                                   nullptr));
 }
 void directFrame(benchmark::State& state) { cinepakFrame(state, 0); }
 void bufferedFrame(benchmark::State& state) { cinepakFrame(state, frameFlag::useBuffer); }

@@ -9,7 +9,7 @@
 #include <numeric>
 #include <random>
 
-#include "handlers/media_tools.h"
+#include "support/test_movies.h"
 
 using namespace lumenfold;
 

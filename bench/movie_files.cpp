@@ -24,8 +24,7 @@ static Handle millionSamples() {
       for (std::int32_t i = 0, offset = 0; i < 1'000'000; ++i, offset += samples.back().size)
         samples.push_back({offset, 100 + i % 7, 20, 1, 0});
       const ImageDescription description = describeVideo({});
-      const Handle described(
-          newHandle({reinterpret_cast<const char*>(&description), sizeof description}));
+      const Handle described(newHandle(bytesOfValue(description)));
       TimeValue time, added;
       std::int32_t used;
       mustWork(MediaHandlerAddSampleReferences(MediaGetHandler(media), described, addWithoutSearch,

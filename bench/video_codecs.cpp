@@ -29,7 +29,7 @@ void drawCinepakKeyFrame(benchmark::State& state) {
   FilmMaker maker(cinepak, width, height, {.spatialQuality = std::uint32_t(state.range())});
   const auto frame = maker.add(photograph(width, height));
   FilmPlayer player(maker.description, pixelFormat::bgra);
-  for (auto _ : state) mustSucceed(player.show(frame));
+  for (auto _ : state) mustWork(player.show(frame));
 }
 BENCHMARK(drawCinepakKeyFrame)->ArgName("quality")->Arg(normalQuality)->Arg(losslessQuality);
 
@@ -53,7 +53,7 @@ void drawRunLengthLiterals(benchmark::State& state) {
   DirectBands codec(runLengthCodecType, width, height, 32);
   codec.aimAt(world.map());
   const auto frame = frameOfLiterals();
-  for (auto _ : state) mustSucceed(ErrorCode(codec.decode(frame)));
+  for (auto _ : state) mustWork(ErrorCode(codec.decode(frame)));
 }
 BENCHMARK(drawRunLengthLiterals);
 

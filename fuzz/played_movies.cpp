@@ -1,8 +1,8 @@
 // A whole movie file, played with its sound: forward from the start, and backward from the end.
 
-#include "handlers/media_tools.h"
 #include "support/coded_films.h"
 #include "support/temporary_folder.h"
+#include "support/test_movies.h"
 #include "used_movies.h"
 
 using namespace lumenfold;

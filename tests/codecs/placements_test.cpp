@@ -61,9 +61,9 @@ void compress(const Format& format, DescribedImage& into) {
   const ImageWorld source(32, width, height);
   storeImage(picture, source.map());
   into.data.resize(20000);
-  mustSucceed(CompressStillImageWithOptions(
-      source.handle(), &source.bounds, format.depth, losslessQuality, format.type, CodecChoiceAny,
-      nullptr, 0, 0, nullptr, nullptr, into.description, into.data.data()));
+  mustWork(CompressStillImageWithOptions(source.handle(), &source.bounds, format.depth,
+                                         losslessQuality, format.type, CodecChoiceAny, nullptr, 0,
+                                         0, nullptr, nullptr, into.description, into.data.data()));
   into.data.resize((*into.description)->dataSize);
 }
 

@@ -1,5 +1,6 @@
 #include "controller/state.h"
 #include "player.h"
+#include "support/arriving_data.h"
 #include "support/stand_ins.h"
 
 using namespace lumenfold;
@@ -348,41 +349,16 @@ TEST_F(Player, AMovieThatIsArrivingEndsAtWhatIsLoaded) {
   EXPECT_EQ(time(), 900);
 }
 
-namespace {
-
-/// Of three seconds of 100 bytes each.
-struct ArrivingData {
-  static inline std::int32_t arrived;
-  std::int32_t abilities(Handle, std::uint32_t* out) { return *out = dataHandlerCanRead, 0; }
-  std::int32_t size(std::int32_t* out) { return *out = 300, 0; }
-  std::int32_t available(std::int32_t* out) { return *out = arrived, 0; }
-};
-
-}  // namespace
-
 TEST_F(Player, PlayingGoesOnAsTheDataArrives) {
-  const StandIn<ArrivingData, Answers<DataHandlerCanUseDataRef, &ArrivingData::abilities>,
-                Answers<DataHandlerGetFileSize, &ArrivingData::size>,
-                Answers<DataHandlerGetAvailableSize, &ArrivingData::available>,
-                Accepts<DataHandlerSetDataRef>>
-      handler(dataHandlerType, "slow"_4cc);
-  const Handle reference = newHandle("far"), description = AllocateClearedHandle(16);
-  *static_cast<std::int32_t*>(*description) = 16;
-  const Track track = MovieNewTrack(movie, 0, 0, 0);
-  const Media media = TrackNewMedia(track, genericMediaType, 1, reference, "slow"_4cc);
-  for (int second = 0; second < 3; ++second)
-    MediaAddSampleReference(media, 100 * second, 100, 1, description, 1, 0, nullptr);
-  DestroyHandle(description), DestroyHandle(reference);
-  TrackInsertMedia(track, 0, 0, 3, fixedOne);
-
-  ArrivingData::arrived = 0;
+  const ArrivingData data(3);
+  data.addTrack(movie);
   open();
   act(action::prerollAndPlay, fixedOne), idleFor(600);
   EXPECT_EQ(time(), 0);
-  ArrivingData::arrived = 100, idleFor(600);
+  data.arrived = 100, idleFor(600);
   act(action::prerollAndPlay, fixedOne);
   for (const int seconds : {1, 2, 3}) {
-    ArrivingData::arrived = 100 * seconds;
+    data.arrived = 100 * seconds;
     idleFor(800);
     EXPECT_LT(time(), 600 * seconds) << "it has leapt";
     idleFor(1500);

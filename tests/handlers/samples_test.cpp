@@ -5,68 +5,39 @@
 #include <random>
 
 #include "handlers/media_tools.h"
-#include "storage/byte_order.h"
+#include "support/plain_movie_reader.h"
+#include "support/stored_atoms.h"
 #include "support/temporary_folder.h"
 
 using namespace lumenfold;
+using plain::Sample;
+using stored::atom;
+using stored::longs;
 
 namespace {
 
 const std::string plainDescription = bytesOfValue(SampleDescription{16, "test"_4cc});
 
-std::string word(std::uint32_t value) {
-  return {char(value >> 24), char(value >> 16), char(value >> 8), char(value)};
-}
-std::string atom(const char* type, const std::string& payload) {
-  return word(payload.size() + 8) + type + payload;
-}
-std::string table(const char* type, std::initializer_list<std::uint32_t> words) {
-  std::string payload = word(0);
-  for (const std::uint32_t value : words) payload += word(value);
-  return atom(type, payload);
+std::string table(const char* type, std::initializer_list<std::int64_t> words) {
+  return atom(type, longs({0}) + longs(words));
 }
 
-/// The words behind version and flags of the first atom of a type.
-std::vector<std::uint32_t> wordsOf(const std::string& atoms, const char* type) {
+/// The words behind version and flags of a child of 'stbl'.
+std::vector<std::uint32_t> wordsOf(const std::string& minf, const char* type) {
+  const plain::Atom found = plain::top(minf) / "minf" / "stbl" / type;
   std::vector<std::uint32_t> words;
-  const std::size_t at = atoms.find(type);
-  if (at == std::string::npos) return words;
-  for (std::size_t i = 8; i < loadBigEndian<std::uint32_t>(&atoms[at - 4]) - 4; i += 4)
-    words.push_back(loadBigEndian<std::uint32_t>(&atoms[at + i]));
+  for (std::size_t at = 4; at < found.payload.size(); at += 4) words.push_back(found.at(at));
   return words;
 }
 
-struct Sample {
-  std::int32_t offset, size;
-  TimeValue time, duration;
-  bool sync;
-  std::int32_t description, chunk;
-  friend bool operator==(const Sample&, const Sample&) = default;
-};
+Sample sampleOf(std::uint32_t offset, std::uint32_t size, std::uint32_t time,
+                std::uint32_t duration, std::uint32_t description, bool sync,
+                std::uint32_t chunk = 0) {
+  return {offset, size, time, duration, description, sync, chunk};
+}
 
-/// A second reader: one entry for each sample, from the stored tables alone.
 std::vector<Sample> storedSamples(const std::string& minf) {
-  const auto times = wordsOf(minf, "stts"), sync = wordsOf(minf, "stss"),
-             runs = wordsOf(minf, "stsc");
-  const auto sizes = wordsOf(minf, "stsz"), offsets = wordsOf(minf, "stco");
-  std::vector<Sample> samples;
-  for (std::uint32_t chunk = 1, run = 0; chunk <= offsets[0]; ++chunk) {
-    if (run + 1 < runs[0] && runs[4 + 3 * run] == chunk) ++run;
-    for (std::uint32_t i = 0, offset = offsets[chunk]; i < runs[2 + 3 * run]; ++i) {
-      const std::uint32_t number = samples.size() + 1,
-                          size = sizes[0] ? sizes[0] : sizes[1 + number];
-      const bool isSync = sync.empty() || std::count(sync.begin() + 1, sync.end(), number);
-      samples.push_back({std::int32_t(offset), std::int32_t(size), 0, 0, isSync,
-                         std::int32_t(runs[3 + 3 * run]), std::int32_t(chunk)});
-      offset += size;
-    }
-  }
-  for (std::uint32_t run = 0, next = 0, time = 0; run < times[0]; ++run)
-    for (std::uint32_t i = 0; i < times[1 + 2 * run]; ++i, ++next) {
-      samples.at(next).time = time;
-      time += samples[next].duration = times[2 + 2 * run];
-    }
-  return samples;
+  return plain::samplesOfMedia(plain::top(minf) / "minf");
 }
 
 class Samples : public testing::Test {
@@ -136,7 +107,7 @@ TEST_F(Samples, ComeBackFromAFileAsTheyWentIn) {
       EXPECT_EQ(data.bytes(), noiseBytes(100 + i, i));
       EXPECT_EQ(file.substr(stored[i].offset, stored[i].size), data.bytes());
       EXPECT_EQ(std::tuple(time, duration, flags == 0),
-                std::tuple(stored[i].time, 10 + i / 4, i % 5 == 0));
+                std::tuple(TimeValue(stored[i].time), 10 + i / 4, i % 5 == 0));
       EXPECT_EQ(description.bytes().erase(8, 8), descriptionOf(i).erase(8, 8));
     }
   }
@@ -160,6 +131,12 @@ TEST_F(Samples, OfLongSoundAreSplitByBytesAtWholePackets) {
               (std::vector<std::uint32_t>{1, std::uint32_t(frames)}));
     EXPECT_EQ(wordsOf(informationOf(media), "stco")[0], 20u);
     EXPECT_EQ(MediaGetDataSize(media, 0, frames), std::ssize(sound));
+    const std::string file = folder.read("s.mov"), minf = informationOf(media);
+    EXPECT_NE(file.find(minf), std::string::npos) << "written anew, 'minf' is the same";
+    std::string found;
+    for (const Sample& frame : storedSamples(minf))
+      if (packetFrames == 1) found += file.substr(frame.offset, frame.size);
+    EXPECT_TRUE(packetFrames > 1 || found == sound);
 
     std::string back;
     for (std::int32_t time = 0, count = 0; time < frames; time += count) {
@@ -309,7 +286,7 @@ TEST_F(Samples, AreFoundInTheOlderLayouts) {
   folder.write("data", "..abcdefgh");
   const std::string locator = locatorOf(folder.spec("data"));
   const auto read = [&](Media media, const std::string& storedLocator) {
-    const std::string tables = atom("stsd", word(0) + word(1) + atom("test", word(0) + word(1))) +
+    const std::string tables = atom("stsd", longs({0, 1}) + atom("test", longs({0, 1}))) +
                                table("stgs", {1, 4, 1}) + table("stsz", {2, 4}) +
                                table("stsc", {2, 1, 1, 3, 1, 4, 2, 1, 1}) +
                                table("stco", {2, 4, 2});
@@ -333,16 +310,16 @@ TEST_F(Samples, WithDescriptionsOrReferencesThatAreCutShortAreRefused) {
     const std::string description = atom("test", std::string(8, 0) + fields);
     return readInformation(
         newMedia(type),
-        atom("minf", header + atom("stbl", atom("stsd", word(0) + word(1) + description))));
+        atom("minf", header + atom("stbl", atom("stsd", longs({0, 1}) + description))));
   };
   const std::string video = table("vmhd", {0, 0}), sound = table("smhd", {0});
   EXPECT_EQ(read(videoMediaType, video, std::string(70, 0)), noError);
   EXPECT_EQ(read(videoMediaType, video, std::string(69, 0)), badMovieAtomError);
-  EXPECT_EQ(read(videoMediaType, video, std::string(70, 0) + word(0) + word(200)),
+  EXPECT_EQ(read(videoMediaType, video, std::string(70, 0) + longs({0, 200})),
             badMovieAtomError);  // 201 colours
   EXPECT_EQ(read(soundMediaType, sound, std::string(20, 0)), noError);
   EXPECT_EQ(read(soundMediaType, sound, std::string(19, 0)), badMovieAtomError);
-  EXPECT_EQ(read(soundMediaType, sound, word(0x10000) + std::string(31, 0)), badMovieAtomError);
+  EXPECT_EQ(read(soundMediaType, sound, longs({0x10000}) + std::string(31, 0)), badMovieAtomError);
 
   const OwnedInstance resources(OpenFirstMatchingInstance(dataHandlerType, resourceReferenceType));
   EXPECT_EQ(DataHandlerSetDataRef(resources, TestHandle(locatorOf(folder.spec("r")) + "data")),
@@ -362,11 +339,13 @@ TEST_F(Samples, AreFoundAsInAPlainList) {
     const Media media = newMedia();
     const InstanceReference handler = MediaGetHandler(media);
     MediaSetMaximumChunkSize(media, seed % 3 * 700);
+    std::int16_t lastReference = 0;
+    MediaAddDataRef(media, &lastReference, TestHandle(bytesOfValue(Handle{})), handleReferenceType);
     std::vector<Sample> list;
     for (std::int32_t call = 0, offset = 0, time = 0; call < 12; ++call) {
       std::vector<SampleReferenceRecord> records(1 + random() % 6);
-      const TestHandle description(
-          bytesOfValue(SampleDescription{16, std::uint32_t(random() % 3)}));
+      const TestHandle description(bytesOfValue(SampleDescription{
+          16, std::uint32_t(random() % 3), 0, 0, std::int16_t(1 + random() % lastReference)}));
       std::int32_t index = 0;
       MediaHandlerFindOrAddDescription(handler, description, &index, nullptr);
       for (auto& record : records) {
@@ -376,7 +355,7 @@ TEST_F(Samples, AreFoundAsInAPlainList) {
         record = {offset += random() % 4 ? 0 : 7, size * count, duration, count,
                   sync ? std::uint16_t{0} : sampleNotSync};
         for (int i = 0; i < count; ++i, offset += size, time += duration)
-          list.push_back({offset, size, time, duration, sync, index});
+          list.push_back(sampleOf(offset, size, time, duration, index, sync));
       }
       ASSERT_EQ(MediaHandlerAddSampleReferences(handler, description, 0, nullptr, nullptr, 0,
                                                 records.size() - 1, records.data(), nullptr),
@@ -391,18 +370,17 @@ TEST_F(Samples, AreFoundAsInAPlainList) {
       const std::int32_t i = step < count       ? step
                              : step < 2 * count ? 2 * count - 1 - step
                                                 : random() % count;
-      Sample found = {};
-      std::int32_t number = 0;
+      std::int32_t number = 0, offset = 0, size = 0, description = 0;
       std::uint16_t flags = 0;
       ChunkPlace place;
-      TimeValue syncTime = 0, nextSync = 0;
+      TimeValue start = 0, duration = 0, syncTime = 0, nextSync = 0;
       const TimeValue time = list[i].time + random() % list[i].duration;
       MediaTimeToSample(media, time, &number, nullptr, nullptr);
-      MediaGetSampleReference(media, &found.offset, &found.size, time, &found.time, &found.duration,
-                              nullptr, &found.description, 1, nullptr, &flags);
+      MediaGetSampleReference(media, &offset, &size, time, &start, &duration, nullptr, &description,
+                              1, nullptr, &flags);
       SampleTableSampleToChunk(handler, number, &place);
-      found.sync = flags == 0;
-      found.chunk = place.chunk;
+      const Sample found =
+          sampleOf(offset, size, start, duration, description, flags == 0, place.chunk);
       ASSERT_EQ(std::pair(number, found), std::pair(i + 1, list[i]));
 
       std::int32_t key = i, next = i + 1;
@@ -410,8 +388,9 @@ TEST_F(Samples, AreFoundAsInAPlainList) {
       while (next < count && !list[next].sync) ++next;
       MediaHandlerGetSyncTime(handler, time, &syncTime);
       MediaHandlerFindBoundary(handler, boundaryOfSyncSample, time, fixedOne, &nextSync, 0, -1);
-      ASSERT_EQ(std::pair(syncTime, nextSync),
-                std::pair(list[key].time, next < count ? list[next].time : -1));
+      ASSERT_EQ(
+          std::pair(syncTime, nextSync),
+          std::pair(TimeValue(list[key].time), next < count ? TimeValue(list[next].time) : -1));
     }
     EXPECT_EQ(MediaTimeToSample(media, MediaGetDuration(media), nullptr, nullptr, nullptr),
               invalidTimeError);
@@ -467,7 +446,7 @@ TEST_F(Samples, ThatAreThereAlreadyAreShared) {
 }
 
 TEST_F(Samples, OfDamagedTablesAreRefused) {
-  const std::string description = atom("stsd", word(0) + word(1) + atom("test", std::string(8, 0)));
+  const std::string description = atom("stsd", longs({0, 1}) + atom("test", std::string(8, 0)));
   const std::string times = table("stts", {1, 4, 0}), sizes = table("stsz", {10, 4}),
                     runs = table("stsc", {1, 1, 2, 1});
   const auto read = [&](const std::string& tables, std::int32_t* offset = nullptr) {
@@ -481,7 +460,7 @@ TEST_F(Samples, OfDamagedTablesAreRefused) {
   for (const std::string& damaged :
        {table("stts", {2, 1, 1}), table("stts", {1, 0x10000, 0x10000}), table("stsc", {1, 1, 0, 1}),
         table("stsc", {2, 2, 1, 1, 2, 1, 1}), table("stsz", {0, 0xFFFFFFFF}),
-        table("stsd", {1, 8, 0, 0, 0}), atom("stco", word(0x01000000) + word(0))})
+        table("stsd", {1, 8, 0, 0, 0}), atom("stco", longs({0x01000000, 0}))})
     EXPECT_EQ(read(damaged), badMovieAtomError);
   EXPECT_EQ(read(description + times + runs + table("stco", {2, 0, 50})), sampleNumberError);
   EXPECT_EQ(read(description + times + sizes + runs + table("stco", {1, 0})), chunkNumberError);

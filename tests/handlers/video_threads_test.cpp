@@ -45,7 +45,7 @@ struct Film {
         picture.at(i % 8 * 4 + pixel % 4, i / 8 * 4 + pixel / 4) = 0xFF00FF;
       const auto frame = codec == jpeg ? jpegOf(picture) : maker.add(picture);
       if (!player) player.emplace(maker.description, pixelFormat::bgra, scale);
-      mustSucceed(player->show(frame));
+      mustWork(player->show(frame));
       frames.emplace_back(frame.begin(), frame.end());
       isKey.push_back(hasDifferences ? maker.similarity == 0 : i % 2 == 0 || i >= keyEvery);
       pictures.push_back(player->world.image());

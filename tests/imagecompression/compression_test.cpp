@@ -14,17 +14,17 @@ struct Film {
   Film(std::uint16_t flags, PixelMap** previous, int cutAt = -1) {
     const ImageWorld source(pixelFormat::bgra, width, height);
     ImageSequence sequence = nullptr;
-    mustSucceed(BeginCompressionSequence(&sequence, source.handle(), previous, nullptr, nullptr, 24,
-                                         "cvid"_4cc, CodecChoiceAny, normalQuality, normalQuality,
-                                         keyFrameRate, nullptr, flags, description));
+    mustWork(BeginCompressionSequence(&sequence, source.handle(), previous, nullptr, nullptr, 24,
+                                      "cvid"_4cc, CodecChoiceAny, normalQuality, normalQuality,
+                                      keyFrameRate, nullptr, flags, description));
     for (int number = 0; number < 10; ++number) {
       storeImage(movingPicture(width, height, number, cutAt >= 0 && number >= cutAt), source.map());
       std::vector<std::uint8_t> data(32768);
       std::int32_t size = 0;
       std::uint8_t similarity = 0;
       Reports reports;
-      mustSucceed(RunCompressionFrame(sequence, source.handle(), nullptr, flags, data.data(), &size,
-                                      &similarity, &reports.record));
+      mustWork(RunCompressionFrame(sequence, source.handle(), nullptr, flags, data.data(), &size,
+                                   &similarity, &reports.record));
       EXPECT_EQ(reports.heard.size(), 1u);
       frames.emplace_back(data.begin(), data.begin() + size);
       if (similarity == 0) keyFrames.push_back(number);

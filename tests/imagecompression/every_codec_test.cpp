@@ -161,7 +161,7 @@ class InAWindow : public testing::TestWithParam<std::tuple<Way, int>> {
     LibraryTerminate();
     desktop::setMode({screen.right, screen.bottom, depth});
     desktop::setDirectAccess(way == directDraw, way == dci);
-    mustSucceed(LibraryInitialize(startWithoutSound));
+    mustWork(LibraryInitialize(startWithoutSound));
   }
 
   static TestImage picture() {

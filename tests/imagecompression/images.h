@@ -60,10 +60,10 @@ struct Still {
   void compress(PixelMap** source, FourCharacterCode type, std::int16_t depth,
                 const Rectangle* part) {
     std::int32_t room = 0;
-    mustSucceed(EstimateMaxCompressedSize(source, part, depth, normalQuality, type, 0, &room));
+    mustWork(EstimateMaxCompressedSize(source, part, depth, normalQuality, type, 0, &room));
     data.resize(static_cast<std::size_t>(room));
-    mustSucceed(CompressStillImageWithOptions(source, part, depth, normalQuality, type, 0, nullptr,
-                                              0, room, nullptr, nullptr, description, data.data()));
+    mustWork(CompressStillImageWithOptions(source, part, depth, normalQuality, type, 0, nullptr, 0,
+                                           room, nullptr, nullptr, description, data.data()));
     data = {data.begin(), data.begin() + description->dataSize};
   }
 };
@@ -73,8 +73,8 @@ struct Playing {
   explicit Playing(const TestImage& image, CodecChoice codec = CodecChoiceAny)
       : Playing(TestDescription(testCodecType, image.width, image.height), codec) {}
   explicit Playing(ImageDescription** description, CodecChoice codec = CodecChoiceAny) {
-    mustSucceed(StartDecompressionSequence(&sequence, description, nullptr, nullptr, nullptr,
-                                           nullptr, sourceCopy, nullptr, 0, normalQuality, codec));
+    mustWork(StartDecompressionSequence(&sequence, description, nullptr, nullptr, nullptr, nullptr,
+                                        sourceCopy, nullptr, 0, normalQuality, codec));
   }
   ~Playing() { DisposeImageSequence(sequence); }
   Playing(const Playing&) = delete;

@@ -13,23 +13,19 @@
 #include <lumenfold/sample_descriptions.h>
 
 #include <span>
-#include <stdexcept>
 #include <string>
 
+#include "support/must_work.h"
 #include "support/test_images.h"
 
 namespace lumenfold {
-
-inline void mustSucceed(ErrorCode error) {
-  if (error != 0) throw std::runtime_error("error " + std::to_string(error));
-}
 
 /// A world whose pixels stay where they are; all their bits are 0 at first.
 class ImageWorld {
  public:
   ImageWorld(FourCharacterCode format, int width, int height)
       : bounds{0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)} {
-    mustSucceed(NewOffscreenWorld(&port, format, &bounds, nullptr, nullptr, 0));
+    mustWork(NewOffscreenWorld(&port, format, &bounds, nullptr, nullptr, 0));
     LockOffscreenPixels(handle());
     std::ranges::fill(bytes(), 0);
   }
@@ -57,12 +53,12 @@ class FilmMaker {
  public:
   FilmMaker(FourCharacterCode type, int width, int height, const FilmSettings& settings = {})
       : source(settings.sourceFormat, width, height) {
-    mustSucceed(BeginCompressionSequence(&sequence, source.handle(), nullptr, &source.bounds,
-                                         nullptr, settings.depth, type, CodecChoiceAny,
-                                         settings.spatialQuality, settings.temporalQuality, 0,
-                                         nullptr, compressFlag::keepSourceAsPrevious, description));
-    mustSucceed(EstimateMaxCompressedSize(source.handle(), &source.bounds, settings.depth,
-                                          settings.spatialQuality, type, CodecChoiceAny, &room_));
+    mustWork(BeginCompressionSequence(&sequence, source.handle(), nullptr, &source.bounds, nullptr,
+                                      settings.depth, type, CodecChoiceAny, settings.spatialQuality,
+                                      settings.temporalQuality, 0, nullptr,
+                                      compressFlag::keepSourceAsPrevious, description));
+    mustWork(EstimateMaxCompressedSize(source.handle(), &source.bounds, settings.depth,
+                                       settings.spatialQuality, type, CodecChoiceAny, &room_));
   }
   ~FilmMaker() {
     DisposeImageSequence(sequence);
@@ -73,9 +69,9 @@ class FilmMaker {
   std::vector<std::uint8_t> add() {
     std::vector<std::uint8_t> frame(room_);
     std::int32_t size = 0;
-    mustSucceed(RunCompressionFrame(sequence, source.handle(), &source.bounds,
-                                    compressFlag::keepSourceAsPrevious, frame.data(), &size,
-                                    &similarity, nullptr));
+    mustWork(RunCompressionFrame(sequence, source.handle(), &source.bounds,
+                                 compressFlag::keepSourceAsPrevious, frame.data(), &size,
+                                 &similarity, nullptr));
     return {frame.begin(), frame.begin() + size};
   }
   /// For a source of 24 or 32 bits.
@@ -101,9 +97,8 @@ class FilmPlayer {
               (*description)->height * scale / fixedOne) {
     TransformMatrix matrix = identityMatrix;
     matrix.m[0][0] = matrix.m[1][1] = scale;
-    mustSucceed(StartDecompressionSequence(&sequence, description, world.port, nullptr, nullptr,
-                                           &matrix, mode, nullptr, 0, normalQuality,
-                                           CodecChoiceAny));
+    mustWork(StartDecompressionSequence(&sequence, description, world.port, nullptr, nullptr,
+                                        &matrix, mode, nullptr, 0, normalQuality, CodecChoiceAny));
   }
   ~FilmPlayer() { DisposeImageSequence(sequence); }
 

@@ -27,12 +27,7 @@ class PlayerWindow {
 /// A disabled track of these samples, to which another refers.
 inline Track addSideTrack(Track from, FourCharacterCode reference, FourCharacterCode format,
                           const std::vector<std::string>& samples, TimeValue each) {
-  SampleDescription description = {};
-  description.size = sizeof description;
-  description.format = format;
-  const Track track = addTrack(TrackGetMovie(from), genericMediaType, 600, 0, 0, [&](Media media) {
-    for (const std::string& sample : samples) addSamples(media, description, sample, each);
-  });
+  const Track track = addGenericTrack(TrackGetMovie(from), samples, each, format);
   TrackSetEnabled(track, false);
   mustWork(TrackAddReference(from, track, reference, nullptr), "referring");
   return track;

@@ -60,15 +60,17 @@ inline Atom top(std::string_view bytes) { return {"", bytes}; }
 struct Sample {
   std::uint32_t offset, size, time, duration, description;
   bool sync;
+  std::uint32_t chunk;
+  friend bool operator==(const Sample&, const Sample&) = default;
 };
 
 /// A sound's table counts frames, whose size is its description's.
-inline std::vector<Sample> samplesOf(const Atom& trak) {
-  const Atom table = trak / "mdia" / "minf" / "stbl";
+inline std::vector<Sample> samplesOfMedia(const Atom& minf) {
+  const Atom table = minf / "stbl";
   const Atom times = table / "stts", syncs = table / "stss", runs = table / "stsc";
   const Atom sizes = table / "stsz", chunks = table / "stco", descriptions = table / "stsd";
   if (sizes.type.empty()) return {};
-  const bool isSound = (trak / "mdia" / "hdlr").payload.substr(8, 4) == "soun";
+  const bool isSound = !(minf / "smhd").type.empty();
   const std::uint32_t constant =
       isSound ? descriptions.at(8 + 24, 2) * descriptions.at(8 + 26, 2) / 8 : sizes.at(4);
   std::vector<Sample> samples(sizes.at(8));
@@ -78,7 +80,8 @@ inline std::vector<Sample> samplesOf(const Atom& trak) {
     const std::uint32_t duration = times.at(12 + 8 * run);
     for (std::uint32_t left = times.at(8 + 8 * run); left > 0; --left, ++next, time += duration)
       samples.at(next) = {
-          0, constant ? constant : sizes.at(12 + 4 * next), time, duration, 0, syncs.type.empty()};
+          0, constant ? constant : sizes.at(12 + 4 * next), time, duration, 0, syncs.type.empty(),
+          0};
   }
   for (std::uint32_t i = 0; i < syncs.count(); ++i) samples.at(syncs.at(8 + 4 * i) - 1).sync = true;
 
@@ -89,12 +92,17 @@ inline std::vector<Sample> samplesOf(const Atom& trak) {
     for (std::uint32_t left = runs.at(12 + 12 * run); left > 0; --left) {
       Sample& sample = samples.at(next++);
       sample.offset = offset;
+      sample.chunk = chunk;
       sample.description = runs.at(16 + 12 * run);
       offset += sample.size;
     }
   }
   if (next != samples.size()) throw std::runtime_error("samples in no chunk");
   return samples;
+}
+
+inline std::vector<Sample> samplesOf(const Atom& trak) {
+  return samplesOfMedia(trak / "mdia" / "minf");
 }
 
 }  // namespace plain

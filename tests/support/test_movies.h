@@ -6,6 +6,7 @@
 //   sampleAt(video, 60) == frameBytes({}, 1);
 #pragma once
 
+#include <lumenfold/atom_containers.h>
 #include <lumenfold/data_handlers.h>
 #include <lumenfold/media.h>
 #include <lumenfold/media_handlers.h>
@@ -13,19 +14,19 @@
 #include <lumenfold/movie_files.h>
 #include <lumenfold/movie_searches.h>
 #include <lumenfold/movies.h>
+#include <lumenfold/platform/clock.h>
 #include <lumenfold/sample_descriptions.h>
+#include <lumenfold/time_bases.h>
+#include <lumenfold/track_references.h>
 #include <lumenfold/tracks.h>
 
-#include <stdexcept>
 #include <string>
+#include <vector>
 
 #include "support/handles.h"
+#include "support/must_work.h"
 
 namespace lumenfold {
-
-inline void mustWork(std::int32_t error, const char* what) {
-  if (error != 0) throw std::runtime_error(std::string(what) + ": " + std::to_string(error));
-}
 
 /// At its end the movies that are left are disposed of.
 struct MovieClientScope {
@@ -57,9 +58,7 @@ class OwnedMovie {
 };
 
 /// A data reference of handleReferenceType; the caller's.
-inline Handle newHandleReference(Handle data) {
-  return newHandle({reinterpret_cast<const char*>(&data), sizeof data});
-}
+inline Handle newHandleReference(Handle data) { return newHandle(bytesOfValue(data)); }
 
 /// Its samples go into a handle, which lives as long as this object.
 class MemoryMovie : public OwnedMovie {
@@ -115,14 +114,10 @@ inline OwnedMovie openMovie(const FileSpec& spec, std::uint32_t flags = 0,
 template <typename Description>
 void addSamples(Media media, const Description& description, std::string_view bytes,
                 TimeValue durationPerSample, std::int32_t count = 1, std::uint16_t flags = 0) {
-  const Handle data = newHandle(bytes);
-  const Handle described =
-      newHandle({reinterpret_cast<const char*>(&description), sizeof description});
-  const ErrorCode error = MediaAddSample(media, data, 0, GetHandleLength(data), durationPerSample,
-                                         described, count, flags, nullptr);
-  DestroyHandle(described);
-  DestroyHandle(data);
-  mustWork(error, "adding samples");
+  mustWork(MediaAddSample(media, TestHandle(bytes), 0, static_cast<std::int32_t>(bytes.size()),
+                          durationPerSample, TestHandle(bytesOfValue(description)), count, flags,
+                          nullptr),
+           "adding samples");
 }
 
 /// A track that shows all that `fill(media)` adds.
@@ -145,14 +140,12 @@ Track addTrack(Movie movie, FourCharacterCode type, TimeScale scale, int width, 
 inline std::string sampleAt(Track track, TimeValue time) {
   const TimeValue mediaTime = TrackMapToMediaTimeAnywhere(time, track);
   if (mediaTime < 0) return "";
-  const Handle data = AllocateHandle(0);
+  const TestHandle data;
   std::int32_t size = 0;
-  const ErrorCode error = MediaGetSample(TrackGetMedia(track), data, 0, &size, mediaTime, nullptr,
-                                         nullptr, nullptr, nullptr, 1, nullptr, nullptr);
-  const std::string bytes = contentsOf(data).substr(0, size);
-  DestroyHandle(data);
-  mustWork(error, "reading a sample");
-  return bytes;
+  mustWork(MediaGetSample(TrackGetMedia(track), data, 0, &size, mediaTime, nullptr, nullptr,
+                          nullptr, nullptr, 1, nullptr, nullptr),
+           "reading a sample");
+  return data.bytes().substr(0, size);
 }
 
 // ---- Video: uncompressed frames, each of one colour --------------------------------------------
@@ -238,6 +231,59 @@ inline Track addSoundTrack(Movie movie, const TestSound& sound = {}) {
       addSamples(media, describeSound(sound), soundBytes(first, count), 1, count);
     }
   });
+}
+
+// ---- Tracks that feed others --------------------------------------------------------------------
+
+/// Samples that mean nothing to their own handler.
+inline Track addGenericTrack(Movie movie, const std::vector<std::string>& samples,
+                             TimeValue durationEach, FourCharacterCode format = 0) {
+  const SampleDescription description = {sizeof description, format};
+  return addTrack(movie, genericMediaType, 600, 0, 0, [&](Media media) {
+    for (const std::string& sample : samples) addSamples(media, description, sample, durationEach);
+  });
+}
+
+inline void connectInput(Track track, Track source, FourCharacterCode type) {
+  std::int32_t index = 0;
+  mustWork(TrackAddReference(track, source, inputSourceReferenceType, &index), "a reference");
+  AtomContainer map = nullptr;
+  AtomReference input = 0;
+  const std::uint32_t storedType = __builtin_bswap32(type);
+  AtomContainerNew(&map);
+  AtomInsertChild(map, rootAtom, inputAtomType, index, 0, 0, nullptr, &input);
+  AtomInsertChild(map, input, inputTypeAtomType, 1, 0, sizeof storedType, &storedType, nullptr);
+  MediaSetInputMap(TrackGetMedia(track), map);
+  AtomContainerDispose(map);
+}
+
+/// Adds a track whose samples are an input of the given one.
+inline void addInput(Track track, FourCharacterCode type, const std::vector<std::string>& samples,
+                     TimeValue durationEach) {
+  connectInput(track, addGenericTrack(TrackGetMovie(track), samples, durationEach), type);
+}
+
+// ---- Playing ------------------------------------------------------------------------------------
+
+/// On a stopped clock; `look` runs after each task.
+template <typename Look>
+void playFor(Movie movie, int milliseconds, int step, Look look) {
+  for (int passed = 0; passed < milliseconds; passed += step) {
+    TaskMovies(movie, 0);
+    platform::letTimePass(0);
+    look();
+    platform::letTimePass(step);
+  }
+}
+inline void playFor(Movie movie, int milliseconds, int step = 20) {
+  playFor(movie, milliseconds, step, [] {});
+}
+
+inline void setLooping(Movie movie) {
+  TimeBaseSetFlags(MovieGetTimeBase(movie), timeBaseLoops);
+  for (std::int32_t index = 1; index <= MovieGetTrackCount(movie); ++index)
+    MediaHandlerSetHints(MediaGetHandler(TrackGetMedia(MovieGetTrackByIndex(movie, index))),
+                         hintLooping, hintLooping);
 }
 
 }  // namespace lumenfold

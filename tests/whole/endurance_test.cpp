@@ -8,9 +8,9 @@
 
 #include <cmath>
 
-#include "handlers/media_tools.h"
 #include "support/belongings.h"
 #include "support/temporary_folder.h"
+#include "support/test_movies.h"
 #include "support/test_windows.h"
 
 extern "C" [[gnu::weak]] std::size_t __sanitizer_get_current_allocated_bytes();

@@ -127,7 +127,7 @@ TEST_F(Records, ATrackWithAScaleOfItsOwnGetsItsPlaceWithTheMoviesNewOne) {
 TEST_F(Records, SamplesOutliveAChangeOfHandler) {
   const Track track = MovieNewTrack(movie, fixedOne, fixedOne, 0);
   const Handle store = AllocateHandle(0), data = newHandle("0123456789");
-  const Handle reference = newHandle({reinterpret_cast<const char*>(&store), sizeof store});
+  const Handle reference = newHandle(bytesOfValue(store));
   const Media media = TrackNewMedia(track, videoMediaType, 600, reference, "hndl"_4cc);
   const ImageDescription image{.size = sizeof image,
                                .codecType = "raw "_4cc,
@@ -135,7 +135,7 @@ TEST_F(Records, SamplesOutliveAChangeOfHandler) {
                                .height = 1,
                                .depth = 32,
                                .colorTableId = -1};
-  const Handle description = newHandle({reinterpret_cast<const char*>(&image), sizeof image});
+  const Handle description = newHandle(bytesOfValue(image));
   ASSERT_EQ(MediaOpenDataHandlers(media), noError);
   EXPECT_EQ(MediaSetDataRefIndex(media, 2), dataReferenceIndexError);
   EXPECT_EQ(MediaAddSample(media, data, 0, 4, 30, nullptr, 1, 0, nullptr), parameterError);
@@ -162,7 +162,7 @@ TEST_F(Records, SamplesOutliveAChangeOfHandler) {
 
 TEST(SoundExtensions, AreAddedReplacedRemovedAndNotTrusted) {
   const SoundDescription plain{.size = sizeof plain};
-  const Handle description = newHandle({reinterpret_cast<const char*>(&plain), sizeof plain});
+  const Handle description = newHandle(bytesOfValue(plain));
   const auto get = [&](FourCharacterCode type) -> std::string {
     Handle found = nullptr;
     if (const ErrorCode error = SoundDescriptionGetExtension(description, &found, type))

@@ -1,4 +1,3 @@
-#include "handlers/media_tools.h"
 #include "support/painted_movies.h"
 #include "support/test_movies.h"
 

@@ -4,8 +4,8 @@
 
 #include <random>
 
-#include "handlers/media_tools.h"
 #include "support/coded_films.h"
+#include "support/test_movies.h"
 #include "support/test_windows.h"
 
 namespace lumenfold {

@@ -4,6 +4,7 @@
 #include <lumenfold/lumenfold.h>
 
 #include "frame/owned_handle.h"
+#include "support/arriving_data.h"
 #include "support/plain_movie_reader.h"
 #include "support/stand_ins.h"
 #include "support/temporary_folder.h"
@@ -33,9 +34,7 @@ struct DotsImporter {
                         TimeValue, TimeValue*, std::uint32_t, std::uint32_t*) {
     const Track track = MovieNewTrack(movie, fixedOne, fixedOne, 0);
     const Media media = TrackNewMedia(track, videoMediaType, 600, reference, type);
-    const ImageDescription description = describeVideo({});
-    const OwnedHandle described(
-        newHandle({reinterpret_cast<const char*>(&description), sizeof description}));
+    const TestHandle described(bytesOfValue(describeVideo({})));
     MediaAddSampleReference(media, 0, 3, 60, described, 3, 0, nullptr);
     TrackInsertMedia(track, 0, 0, 180, fixedOne);
     return failure;
@@ -195,44 +194,21 @@ TEST_F(Exchange, AMovieIsConvertedToAFile) {
 
 // ---- Data that is still arriving ---------------------------------------------------------------
 
-constexpr FourCharacterCode slowType = "slow"_4cc;
-std::int32_t arrived;
-
-struct SlowData {
-  std::int32_t abilities(Handle, std::uint32_t* out) { return *out = dataHandlerCanRead, 0; }
-  std::int32_t compare(Handle, std::uint8_t* equal) { return *equal = true, 0; }
-  std::int32_t size(std::int32_t* out) { return *out = 1000, 0; }
-  std::int32_t available(std::int32_t* out) { return *out = arrived, 0; }
-};
-
 TEST_F(Exchange, AMovieIsLoadedAsFarAsItsDataHasCome) {
-  const StandIn<SlowData, Answers<DataHandlerCanUseDataRef, &SlowData::abilities>,
-                Answers<DataHandlerCompareDataRef, &SlowData::compare>,
-                Answers<DataHandlerGetFileSize, &SlowData::size>,
-                Answers<DataHandlerGetAvailableSize, &SlowData::available>,
-                Accepts<DataHandlerSetDataRef>>
-      handler(dataHandlerType, slowType);
+  const ArrivingData data(10);
   const MemoryMovie movie, present;
   addVideoTrack(movie);
   addVideoTrack(present);
-  const OwnedHandle reference(newHandle("far"));
-  const Track track = MovieNewTrack(movie, fixedOne, fixedOne, 0);
-  const Media media = TrackNewMedia(track, videoMediaType, 10, reference, slowType);
-  const ImageDescription description = describeVideo({});
-  const OwnedHandle described(
-      newHandle({reinterpret_cast<const char*>(&description), sizeof description}));
-  for (int second = 0; second < 10; ++second)
-    ASSERT_EQ(MediaAddSampleReference(media, 100 * second, 100, 10, described, 1, 0, nullptr), 0);
-  TrackInsertMedia(track, 0, 10, 90, fixedOne);  // its first second needs 200 bytes
+  data.addTrack(movie, 1);  // its first second needs 200 bytes
 
   TimeValue time;
   for (const auto& [bytes, seconds] : {std::pair{150, 0}, {500, 4}, {999, 8}, {1000, 9}}) {
-    arrived = bytes;
+    data.arrived = bytes;
     ASSERT_EQ(MovieGetLoadedTime(movie, &time), 0);
     EXPECT_EQ(time, seconds * 600);
   }
   std::int32_t needed;
-  EXPECT_EQ(MovieGetDataRefNeededSize(movie, slowType, reference, &needed), 0);
+  EXPECT_EQ(MovieGetDataRefNeededSize(movie, data.type, data.reference, &needed), 0);
   EXPECT_EQ(needed, 1000);
   std::uint8_t loading;
   EXPECT_EQ(MovieIsStillLoading(present, &loading), 0);
