@@ -14,6 +14,7 @@
 
 #include "frame/memory.h"
 #include "frame/operations.h"
+#include "frame/owned_handle.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold {
@@ -74,10 +75,7 @@ ErrorCode getSoundPreference(FourCharacterCode type, ConstCountedText name, Hand
   if (!name || name[0] == 0 || !handle) return parameterError;
   std::vector<std::uint8_t> data;
   if (const ErrorCode error = readSoundPreference(type, textOf(name), data)) return error;
-  ResizeHandle(handle, static_cast<std::int32_t>(data.size()));
-  if (const ErrorCode error = GetMemoryErrorWord()) return error;
-  std::copy(data.begin(), data.end(), bytesOf(handle).begin());
-  return noError;
+  return setHandleContents(handle, data);
 }
 
 ErrorCode setSoundPreference(FourCharacterCode type, ConstCountedText name, Handle handle) {

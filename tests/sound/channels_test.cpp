@@ -234,6 +234,29 @@ TEST_F(Channels, PlayTwoBuffersInTurnAndSilenceWhileNoneIsReady) {
   EXPECT_EQ(channel.callbacks.size(), 1u);
 }
 
+TEST_F(Channels, WaitForABufferWithTheQuietestALawCode) {
+  DoubleBuffer notReady = {};
+  const DoubleBufferHeader header = {
+      1,       16,       compressionByFormat, 0, sampleRateOf(22050), {&notReady, &notReady},
+      nullptr, aLawSound};
+  TestChannel channel;
+  EXPECT_EQ(QueueRefillPlayCommand(channel, &header), noError);
+  EXPECT_EQ(heardAfter(100), SoundFrames(2205, {8, 8}));
+}
+
+TEST_F(Channels, LoopAMonoSoundByItsOwnFramesAfterAStereoOne) {
+  SoundBytes codes(20, 0x10);
+  std::fill_n(&codes[10], 10, 0x20);
+  const auto stereo = compressed(muLawSound, codes.data(), 10, 2);
+  auto mono = compressed(muLawSound, codes.data(), 20);
+  mono.header.loopStart = 10;
+  mono.header.loopEnd = 20;
+  TestChannel channel;
+  channel.queueTogether(
+      {play(stereo), {installSoundCommand, 0, toWord(&mono)}, {noteCommand, 0, 60}});
+  EXPECT_EQ(heardAfter(100).back().left, plain::fromMuLaw(0x20));
+}
+
 TEST_F(Channels, PlayThroughADecompressorOfAnExtensionFile) {
   const SoundSamples noise = soundNoise(2 * 3000);
   SoundSamples inverted = noise;
@@ -244,7 +267,7 @@ TEST_F(Channels, PlayThroughADecompressorOfAnExtensionFile) {
   EXPECT_EQ(heardAfter(400), framesOf(noise + noise));
 }
 
-TEST_F(Channels, KeepTheirBlockSizeWhateverSampleSizeAHeaderNames) {
+TEST_F(Channels, KeepTheirBlockSizeOrRefuseWhatWasCountedByIt) {
   constexpr std::uint16_t blockBytes = 1024, blockFrames = 2036, blockCount = 30;
   const std::vector<std::uint16_t> settings = {2, 1, 22050,       0, 11100, 0, blockBytes,
                                                4, 8, blockFrames, 1, 256,   0};
@@ -263,6 +286,10 @@ TEST_F(Channels, KeepTheirBlockSizeWhateverSampleSizeAHeaderNames) {
   const SoundFrames heard = heardAfter(3000);
   EXPECT_EQ(std::ranges::count(heard, platform::StereoFrame{0x1200, 0x1200}),
             blockFrames * blockCount);
+
+  const SoundBufferDescription other = soundFormat(offsetBinarySound, 1, 8);
+  ASSERT_EQ(channel.now(loadDescriptionCommand, 0, &other), noError);  // the settings are gone
+  EXPECT_EQ(channel.now(noteCommand, 0, 60), badSoundFormatError);
 }
 
 TEST_F(Channels, RefuseWhatTheyCannotPlayAndPlayOn) {

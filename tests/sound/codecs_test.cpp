@@ -159,6 +159,15 @@ TEST(MsAdpcm, RefusesSettingsThatDoNotFitAndSilencesDamage) {
   EXPECT_EQ(converter.convert<std::int16_t>(blocks, 6, 3000), expected);
 }
 
+TEST(MsAdpcm, LimitsADeltaThatGrowsAndGrows) {
+  SoundBytes block(256, 0x77);  // each code more than doubles it
+  std::fill_n(block.begin(), 7, 0);
+  block[2] = 0x7F;
+  const auto samples =
+      TestConverter(soundFormat(msAdpcmSound), monoWords).convert<std::int16_t>(block, 1, 500);
+  EXPECT_EQ(samples, SoundSamples(2) + SoundSamples(498, 32767));
+}
+
 TEST(IntegerFormats, GiveSamplesBackExactly) {
   const SoundSamples noise = SoundSamples{0x1234} + soundNoise(2 * 1500 - 1);
   const struct {

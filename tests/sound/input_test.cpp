@@ -2,6 +2,7 @@
 #include <lumenfold/sound_files.h>
 
 #include "sound/files/recording.h"
+#include "sound/preferences.h"
 #include "sound/test_microphone.h"
 #include "support/temporary_folder.h"
 
@@ -20,7 +21,18 @@ TEST(BuiltInSoundInput, IsListedAndDoesNotOpen) {
             componentEntryNotFoundError);
   EXPECT_EQ(OpenSoundInputDevice(CountedString("Other"), 1, &device), noSoundInputDeviceError);
   EXPECT_EQ(CloseSoundInputDevice(0), badSoundInputDeviceError);
+}
+
+TEST(PreferredSoundInput, IsANameThatLiesWithinItsData) {
+  CountedString name;
+  const auto readBack = [&](std::string_view stored) {
+    writeSoundPreference("STR "_4cc, "Input Device", stored.data(), stored.size());
+    return GetSoundInputDevicePref(name);
+  };
   EXPECT_EQ(GetSoundInputDevicePref(name), resourceNotFoundError);
+  EXPECT_EQ(readBack("\4Line"), noError);
+  EXPECT_EQ(name.view(), "Line");
+  EXPECT_EQ(readBack("\5Line"), resourceNotFoundError);
 }
 
 class SoundInput : public testing::Test {

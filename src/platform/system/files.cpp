@@ -103,8 +103,7 @@ FileHandle CreateFileA(std::string_view path, FileAccess access, FileCreation cr
     return FileHandle::none;
   }
   int flags = O_CLOEXEC | O_NONBLOCK | (writes ? O_RDWR : O_RDONLY);  // a pipe must not stop us
-  if (creation != FileCreation::existing) flags |= O_CREAT;
-  if (creation == FileCreation::createNew) flags |= O_EXCL;
+  if (creation == FileCreation::createNew) flags |= O_CREAT | O_EXCL;
   const int file = ::open(host.c_str(), flags, 0666);
   if (file < 0) return FileHandle::none;
   struct stat status;

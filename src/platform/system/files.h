@@ -26,7 +26,7 @@ std::string GetLongPathNameA(std::string_view path);
 
 enum class FileHandle : int { none = -1 };
 enum class FileAccess { read, readWrite };
-enum class FileCreation { existing, openOrCreate, createNew };
+enum class FileCreation { existing, createNew };
 
 FileHandle CreateFileA(std::string_view path, FileAccess access, FileCreation creation);
 bool CloseHandle(FileHandle file);

@@ -54,11 +54,13 @@ std::vector<std::string> splitArguments(const std::string& line) {
 
 UserShell& userShell() {
   static UserShell shell{
-      [](std::uint32_t) {}, spawn, {"\"C:\\WINDOWS\\XDG-OPEN.EXE\" \"%1\""}, nullptr, std::nullopt};
+      nullptr, spawn, {"\"C:\\WINDOWS\\XDG-OPEN.EXE\" \"%1\""}, nullptr, std::nullopt};
   return shell;
 }
 
-void MessageBeep(std::uint32_t sound) { userShell().beep(sound); }
+void MessageBeep(std::uint32_t sound) {
+  if (userShell().beep) userShell().beep(sound);
+}
 
 std::vector<std::string> webPageCommands() { return userShell().webPageCommands; }
 

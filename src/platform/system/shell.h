@@ -34,9 +34,9 @@ bool* taskBarVisible();
 void DebugBreak();
 void OutputDebugStringA(const char* text);
 
-/// Who answers. Tests and programs with a user interface of their own put in what they like.
+/// Who answers. Only programs are really started; tests put in the rest as they like.
 struct UserShell {
-  std::function<void(std::uint32_t sound)> beep;
+  std::function<void(std::uint32_t sound)> beep;  // none: silence
   std::function<bool(const std::vector<std::string>& arguments)> startProgram;
   std::vector<std::string> webPageCommands;
   std::function<std::optional<std::uint32_t>(const CHOOSECOLORA&)> chooseColor;  // none: cancels

@@ -12,7 +12,7 @@
 namespace lumenfold {
 namespace {
 
-constexpr FourCharacterCode formatConverterSubtype = "conv"_4cc, sourceSubtype = "sour"_4cc;
+constexpr FourCharacterCode sourceSubtype = "sour"_4cc, mixerSubtype = "mixw"_4cc;
 constexpr std::uint32_t acceptedBits = 0xFF, producedBits = 0xFF00, classBits = 0xFF0000;
 
 bool isCompressed(const SoundBufferDescription& sound) {
@@ -154,7 +154,7 @@ ErrorCode buildSoundConverterChain(const SoundBufferDescription* input,
 
 ErrorCode openSoundMixer(const SoundBufferDescription* output, Word, InstanceReference* out) {
   const ResourceSettingsScope resourceFile;
-  const InstanceReference mixer = OpenFirstMatchingInstance(soundMixerType, "mixw"_4cc);
+  const InstanceReference mixer = OpenFirstMatchingInstance(soundMixerType, mixerSubtype);
   if (!mixer) return memoryFullError;
   SoundBufferDescription* possible = nullptr;
   if (const std::int32_t error = SoundProposeFormat(mixer, output, &possible)) {

@@ -28,8 +28,6 @@ namespace {
 
 using Side = SoundConverterRecord::Side;
 
-constexpr std::int32_t framesInAnyLengths = 32764;
-
 // ---- Opening -----------------------------------------------------------------------------------
 
 ErrorCode prepareSide(Side& side, const SoundBufferDescription& given) {
@@ -42,7 +40,7 @@ ErrorCode prepareSide(Side& side, const SoundBufferDescription& given) {
   if (side.packing.bytesPerFrame == 0) return parameterError;
   side.sampleSize = static_cast<std::uint16_t>(side.packing.bytesPerSample * 8);
   if (side.frameCount == 0)
-    side.frameCount = side.flags & mixInAnyLengths ? framesInAnyLengths : stageFrames;
+    side.frameCount = side.flags & mixInAnyLengths ? mostMixedFrames : stageFrames;
   const std::int32_t packet = side.packing.framesPerPacket;
   side.frameCount = std::max(side.frameCount / packet, 1) * packet;
   side.buffer = nullptr;
@@ -53,7 +51,7 @@ ErrorCode prepareSide(Side& side, const SoundBufferDescription& given) {
 ErrorCode openFrontStage(OwnedInstance& stage, SoundBufferDescription& mixed) {
   if (isPlainSound(mixed.format) && mixed.sampleSize == 8) {
     if (mixed.format != littleEndianSound) return noError;
-    stage = OwnedInstance(OpenFirstMatchingInstance(soundFilterType, "conv"_4cc));
+    stage = OwnedInstance(OpenFirstMatchingInstance(soundFilterType, formatConverterSubtype));
     mixed.format = offsetBinarySound;
     return stage ? noError : noHandlerComponentError;
   }

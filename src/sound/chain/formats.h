@@ -6,8 +6,13 @@
 
 namespace lumenfold {
 
+inline constexpr FourCharacterCode formatConverterSubtype = "conv"_4cc;
+
 /// What a stage makes at most in one pull.
 inline constexpr std::int32_t stageFrames = 1024;
+/// And the mixer.
+inline constexpr std::int32_t mostMixedFrames = 32764;
+
 inline constexpr std::uint8_t silentByte = 0x80;
 
 /// One of the three formats whose samples are plain numbers of the sample size.

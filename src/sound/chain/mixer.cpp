@@ -14,8 +14,6 @@ namespace {
 
 using State = MixerSource::State;
 
-constexpr std::int32_t mostFramesInPull = 32764;
-
 std::span<const SoundSourceId> listOf(std::int16_t count, const SoundSourceId* ids) {
   return {ids, static_cast<std::size_t>(std::max<int>(count, 0))};
 }
@@ -40,7 +38,7 @@ std::int32_t Mixer::proposeFormat(const SoundBufferDescription* wanted, SoundBuf
   if (wanted->sampleSize != 8 && wanted->sampleSize != 16) return badSampleSizeError;
   if (wanted->format != nativeSoundFormat(wanted->sampleSize)) return badSoundFormatError;
   format_ = answer_ = *wanted;
-  format_.frameCount = std::clamp(wanted->frameCount, 0, mostFramesInPull);
+  format_.frameCount = std::clamp(wanted->frameCount, 0, mostMixedFrames);
   answer_.flags = 0;
   answer_.frameCount = 0;
   const auto samples = 2 * static_cast<std::size_t>(format_.frameCount);

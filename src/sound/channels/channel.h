@@ -71,7 +71,7 @@ struct ChannelPlaybackState {
 
   Playing playing = Playing::nothing;
   SourceBufferRequest request;
-  /// Within a completion or a common start the request is not sent: it is held for who runs that.
+  /// Within a completion or a common start the request is held back: whoever runs that sends it.
   bool holdsRequests = false, requestIsHeld = false;
 
   Timer timer = {};
@@ -102,6 +102,7 @@ struct ChannelPlaybackState {
   ErrorCode describe(const void* header, SampledSound&) const;
   ErrorCode prepareSound(const SoundBufferDescription&);
   ErrorCode installSound(const void* header);
+  ErrorCode checkInstalledSound() const;
   ErrorCode playSound(const void* header, bool atMiddleC, const ScheduledSound* = nullptr);
   ErrorCode playDoubleBuffer(const DoubleBufferHeader&);
   ErrorCode keepDeviceRunning();

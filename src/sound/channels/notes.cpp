@@ -120,6 +120,7 @@ ErrorCode Channel::playNote(int note, std::optional<std::int16_t> duration) {
   if (note == 0) return quiet();
   if (synthesizer == 0) return badSoundChannelError;
   if (synthesizer == sampledSynthesizer) {
+    if (const ErrorCode error = checkInstalledSound()) return error;
     requestSampledNote(*this, note);
   } else {
     tone.step = multiplyFixed(concertPitchStep, ratioOf(note - concertPitchNote));

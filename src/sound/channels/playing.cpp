@@ -14,9 +14,13 @@ namespace {
 using Channel = ChannelPlaybackState;
 using Playing = Channel::Playing;
 
-constexpr int middleC = 60;
 constexpr std::uint32_t shortestLoop = 3;
 constexpr std::size_t silenceBytes = 1024;
+
+/// A chain takes plain samples of these two sizes only.
+bool hasPlayableSize(const SoundBufferDescription& sound) {
+  return !isPlainSound(sound.format) || sound.sampleSize == 8 || sound.sampleSize == 16;
+}
 
 /// Gives the description the format that the compression id means, and says how that is packed. The
 /// chain knows it best: its decompressor may have been given settings.
@@ -33,8 +37,7 @@ ErrorCode findPacking(const Channel& state, std::int16_t compressionId,
                compressionId, sound.format, sound.channelCount, sound.sampleSize, &packing))
     return error;
   sound.format = packing.format;
-  if (isPlainSound(sound.format) && sound.sampleSize != 8 && sound.sampleSize != 16)
-    return badSoundFormatError;
+  if (!hasPlayableSize(sound)) return badSoundFormatError;
   return packing.framesPerPacket != 0 && packing.bytesPerFrame != 0 ? noError : badSoundFormatError;
 }
 
@@ -178,9 +181,7 @@ ErrorCode Channel::describe(const void* at, SampledSound& out) const {
 
 /// What has played until now is replaced without a completion, so nothing must wait for that.
 ErrorCode Channel::prepareSound(const SoundBufferDescription& description) {
-  if (!isMonoOrStereo(description.channelCount) ||
-      (isPlainSound(description.format) && description.sampleSize != 8 &&
-       description.sampleSize != 16))
+  if (!isMonoOrStereo(description.channelCount) || !hasPlayableSize(description))
     return badSoundFormatError;
   CompressionInfo packing;  // known from now on, also to threads that can't open a decompressor
   FindSoundDecompressor(compressionByFormat, description.format, description.channelCount,
@@ -194,6 +195,18 @@ ErrorCode Channel::prepareSound(const SoundBufferDescription& description) {
 ErrorCode Channel::installSound(const void* header) {
   if (const ErrorCode error = describe(header, sound)) return error;
   return prepareSound(sound.description);
+}
+
+/// Its frames were counted by the chain of that time. One that was built since has lost the
+/// decompressor's settings, and may take more bytes for them than there are.
+ErrorCode Channel::checkInstalledSound() const {
+  SoundBufferDescription description = sound.description;
+  CompressionInfo now;
+  if (const ErrorCode error = findPacking(*this, compressionByFormat, description, now))
+    return error;
+  const bool takesMore = std::int64_t{now.bytesPerFrame} * sound.packing.framesPerPacket >
+                         std::int64_t{sound.packing.bytesPerFrame} * now.framesPerPacket;
+  return takesMore ? badSoundFormatError : noError;
 }
 
 ErrorCode Channel::playSound(const void* header, bool atMiddleC, const ScheduledSound* schedule) {

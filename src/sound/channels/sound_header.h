@@ -13,6 +13,8 @@
 
 namespace lumenfold {
 
+inline constexpr std::uint8_t middleC = 60;
+
 inline std::size_t sizeOfHeader(std::uint8_t encoding) {
   return encoding == standardSoundEncoding ? standardSoundHeaderSize : sizeof(SoundHeader);
 }

@@ -5,6 +5,7 @@
 
 #include "components/component_names.h"
 #include "frame/operations.h"
+#include "frame/owned_handle.h"
 #include "frame/wide_math.h"
 #include "sound/manager.h"
 #include "sound/preferences.h"
@@ -13,6 +14,7 @@ namespace lumenfold {
 namespace {
 
 constexpr std::uint32_t version = 0x01058000;
+constexpr std::int16_t stillRecording = 1;  // in place of an error
 
 /// Of the one recording that runs; the device's until that ends.
 constinit SoundInputRequest request = {};
@@ -34,14 +36,11 @@ ComponentReference nextDevice(ComponentReference after) {
 }
 
 ErrorCode copyIcon(ComponentReference device, Handle* out) {
-  const Handle icon = AllocateHandle(0);
+  OwnedHandle icon(AllocateHandle(0));
   if (!icon) return GetMemoryErrorWord();
   ComponentDescription description;
   const ErrorCode error = GetComponentDescription(device, &description, nullptr, nullptr, icon);
-  if (error)
-    DestroyHandle(icon);
-  else
-    *out = icon;
+  if (!error) *out = icon.release();
   return error;
 }
 
@@ -165,7 +164,7 @@ ErrorCode recordSoundInput(SoundInputParamBlock* block, bool inBackground) {
              .buffer = block->buffer,
              .userValue = toWord(block)};
   soundGlobals()->recording = true;
-  if (inBackground) block->error = 1;
+  if (inBackground) block->error = stillRecording;
   const auto error =
       static_cast<ErrorCode>(inBackground ? InputRecordInBackground(block->device, &request)
                                           : InputRecord(block->device, &request));

@@ -3,6 +3,8 @@
 #include <lumenfold/capabilities.h>
 #include <lumenfold/threads.h>
 
+#include <atomic>
+
 #include "sound/channels/sound_header.h"
 #include "sound/files/recording.h"
 
@@ -133,9 +135,7 @@ SoundRecorder::Progress SoundRecorder::progress() const {
 }
 
 /// The device's thread writes the error, last of all.
-bool SoundRecorder::deviceIsRecording() {
-  return __atomic_load_n(&block_.error, __ATOMIC_ACQUIRE) > 0;
-}
+bool SoundRecorder::deviceIsRecording() { return std::atomic_ref(block_.error) > 0; }
 
 void SoundRecorder::switchMeter(bool on) const {
   std::uint16_t value[2] = {on, 0};

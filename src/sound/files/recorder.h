@@ -17,7 +17,7 @@ namespace lumenfold {
 ErrorCode RecordSoundDialog(ModalFilter filter, PointVH corner, FourCharacterCode quality,
                             Handle* sound);
 
-/// Of a sound resource: all that comes before the samples.
+/// Of a sound resource: all that comes before the samples, at most.
 inline constexpr std::int32_t longestSoundResourceHeader = 84;
 
 class SoundRecorder {

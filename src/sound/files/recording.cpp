@@ -9,8 +9,6 @@
 namespace lumenfold {
 namespace {
 
-constexpr std::uint8_t middleC = 60;
-
 /// The device knows the header of any other best.
 bool hasFixedHeader(FourCharacterCode compression) {
   return compression == uncompressedSound || compression == threeToOneSound ||
