@@ -26,9 +26,11 @@ static Media addRuns(Movie movie, int count) {
   return media;
 }
 
+/// As many samples in all, whatever the number in one media.
 static void addSamples(benchmark::State& state) {
-  for (auto _ : state) addRuns(MemoryMovie(), state.range(0));
-  state.SetItemsProcessed(state.iterations() * state.range(0));
+  for (auto _ : state)
+    for (int added = 0; added < 100000; added += state.range(0))
+      addRuns(MemoryMovie(), state.range(0));
 }
 BENCHMARK(addSamples)->Arg(1000)->Arg(100000);
 

@@ -254,7 +254,9 @@ TEST(HandleData, IsReadAsFarAsItGoesAndOnlyFromALiveHandle) {
   DataHandlerGetDataRef(handler, &own);
   DataHandlerSetDataRef(handler, own);  // must not free the data that it names
   DestroyHandle(own);
-  Read tail(7, 5), wild(0, 1);
+  Read tail(7, 5), before(-1, 2), wild(0, 1);
+  EXPECT_EQ(before.start(handler), parameterError);
+  EXPECT_EQ(before.result, parameterError);
   EXPECT_EQ(tail.start(handler), endOfFileError);
   EXPECT_EQ(std::pair(tail.bytes, tail.completions.load()), std::pair(std::string("789??"), 1));
 

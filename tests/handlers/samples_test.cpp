@@ -150,6 +150,33 @@ TEST_F(Samples, OfLongSoundAreSplitByBytesAtWholePackets) {
   }
 }
 
+TEST_F(Samples, OfSoundTakeTheirBytesFromADescriptionThatMakesSense) {
+  const struct {
+    FourCharacterCode format;
+    std::int16_t channels, bits;
+    std::int32_t bytes;  // of 64 frames, or the error
+  } cases[] = {{"twos"_4cc, 2, 24, 64 * 6},
+               {"sowt"_4cc, 2, 32, 64 * 8},
+               {"in24"_4cc, 2, 24, 64 * 6},
+               {"ima4"_4cc, 2, 16, 68},
+               {"twos"_4cc, 0, 16, unplayableFormatError},
+               {"twos"_4cc, 1, 12, unplayableFormatError}};
+  for (const auto& test : cases) {
+    SoundDescriptionVersion1 description = {describeSound({}), 64, 0, 0, 2};  // packets of no bytes
+    description.size = sizeof description;
+    description.version = 1;
+    description.format = test.format;
+    description.channelCount = test.channels;
+    description.sampleSize = test.bits;
+    const InstanceReference handler = MediaGetHandler(newMedia(soundMediaType));
+    MediaHandlerFindOrAddDescription(handler, TestHandle(bytesOfValue(description)), nullptr,
+                                     nullptr);
+    std::int32_t bytes = 0;
+    const std::int32_t error = SampleTableGetGroupBytes(handler, 1, 64, 0, &bytes);
+    EXPECT_EQ(error ? error : bytes, test.bytes);
+  }
+}
+
 TEST_F(Samples, LieWhereTheirDataReferenceSays) {
   folder.write("url data.bin", "");
   const TestHandle memory;

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "handlers/media_tools.h"
+#include "handlers/video/frame_queue.h"
 #include "support/coded_films.h"
 #include "support/jpeg_streams.h"
 #include "support/run_length_extension.h"
@@ -355,6 +356,26 @@ TEST_F(Shown, FramesThatCouldNotBeReadAreNotShown) {
   EXPECT_EQ(picture().at(1, 1), frameColor(video, 0));
   playFor(movie, 50, 50);
   EXPECT_EQ(picture().at(1, 1), frameColor(video, 5));
+}
+
+TEST(QueuedFrames, ThatTheCodecDoesNotGiveBackKeepTheirBytesAndTheirRecord) {
+  FrameQueue queue;
+  queue.longestWait = {};
+  const auto chunk = std::make_shared<HeldChunk>();
+  queue.push({.sample = 1, .chunk = chunk});
+  const CodecCompletionProc late = queue.launch(queue.back());
+  queue.remove(queue.begin(), queue.end(), false);
+  queue.push({.sample = 2});
+  queue.launch(queue.back());
+  EXPECT_EQ(chunk.use_count(), 2);
+
+  late.procedure(noError, completionFlag::finished, late.refcon);
+  const auto reports = queue.collectReports();
+  ASSERT_EQ(reports.size(), 1u);
+  EXPECT_EQ(reports[0].frame->sample, 1);
+  EXPECT_EQ(queue.back().state, QueuedFrame::inFlight);
+  EXPECT_EQ(queue.framesInFlight(), 1);
+  EXPECT_EQ(chunk.use_count(), 1);
 }
 
 TEST_F(Shown, FiguresOfNoTimeAreZero) {

@@ -2,9 +2,6 @@
 
 namespace lumenfold {
 
-/// Of the machine's time: the platform's clock may stand still.
-constexpr std::chrono::seconds longestWait{3};
-
 FrameQueue::Position FrameQueue::covering(TimeValue time) {
   return std::find_if(begin(), end(), [&](const QueuedFrame& frame) { return frame.covers(time); });
 }

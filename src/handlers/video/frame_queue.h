@@ -7,6 +7,7 @@
 
 #include <lumenfold/image_types.h>
 
+#include <chrono>
 #include <condition_variable>
 #include <list>
 #include <mutex>
@@ -54,6 +55,8 @@ class FrameQueue {
   /// When it is full, the first frame that is done goes, with all before it.
   bool makeRoom(bool keepCached);
   void push(QueuedFrame);
+  /// Of the machine's time: the platform's clock may stand still.
+  std::chrono::milliseconds longestWait{3000};
   /// Waits for frames in flight; one that doesn't end is kept aside with its bytes.
   void remove(Position first, Position last, bool keepCached);
   /// Frames that are kept aside can't keep the codec's own memory.
