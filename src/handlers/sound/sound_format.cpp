@@ -4,6 +4,7 @@
 #include <lumenfold/sample_descriptions.h>
 
 #include "handlers/handler_tools.h"
+#include "sound/chain/formats.h"
 
 namespace lumenfold {
 namespace {
@@ -26,7 +27,7 @@ bool takeStatedGeometry(Handle description, SoundFormat& format) {
 }
 
 ErrorCode findGeometry(SoundFormat& format) {
-  if (format.isPlain()) {
+  if (isPlainSound(format.code)) {
     if (format.sampleSize % 8 != 0 || format.sampleSize < 8 || format.sampleSize > 32)
       return unplayableFormatError;
     format.bytesPerChannel = format.sampleSize / 8;
@@ -97,8 +98,9 @@ ErrorCode readSoundFormat(Handle description, SoundFormat& format) {
   if (sound.channelCount < 1) return unplayableFormatError;
   format = {sound.format ? sound.format : offsetBinarySound, compressionByFormat,
             sound.channelCount, sound.sampleSize, sound.sampleRate};
-  return !format.isPlain() && takeStatedGeometry(description, format) ? noError
-                                                                      : findGeometry(format);
+  return !isPlainSound(format.code) && takeStatedGeometry(description, format)
+             ? noError
+             : findGeometry(format);
 }
 
 SoundAbilities findSoundAbilities() {
@@ -113,7 +115,7 @@ void flipSigns(std::span<std::uint8_t> samples) {
 }
 
 void SoundBlockHeader::makePlayable() {
-  if (!format.isPlain()) return;
+  if (!isPlainSound(format.code)) return;
   if (const std::int32_t kept = abilities.volumeAnd16Bits ? 2 : 1; format.bytesPerChannel > kept) {
     size = shortenSamples(sound(), static_cast<std::size_t>(format.bytesPerChannel),
                           static_cast<std::size_t>(kept), format.code == littleEndianSound);

@@ -16,10 +16,6 @@ struct SoundFormat {
   std::int32_t framesPerPacket = 1;
   std::int32_t bytesPerChannel = 0, bytesPerPacket = 0;  // of one packet
 
-  /// Samples as they are, in either byte order.
-  bool isPlain() const {
-    return code == offsetBinarySound || code == bigEndianSound || code == littleEndianSound;
-  }
   std::int32_t bytesOf(std::int64_t frames) const;
 };
 

@@ -7,6 +7,8 @@
 #include <vector>
 
 #include "handlers/handler_tools.h"
+#include "sound/chain/formats.h"
+#include "sound/channels/sound_header.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold {
@@ -14,7 +16,6 @@ namespace {
 
 constexpr std::int16_t highestLoad = 75;  // percent
 constexpr std::int32_t fullBalance = 128;
-constexpr std::uint8_t middleC = 60;
 constexpr FourCharacterCode placementInfo = "3dif"_4cc;
 
 constexpr std::uint32_t bitsOf(float value) { return std::bit_cast<std::uint32_t>(value); }
@@ -176,7 +177,7 @@ std::int32_t TrackChannel::prepareFor(const AddressedSoundHeader& header, Handle
                                       const SoundFormat& format) {
   run({installSoundCommand, 0, toWord(&header)});
   sendDescription(description);
-  if (format.isPlain()) return format.bytesPerPacket;
+  if (isPlainSound(format.code)) return format.bytesPerPacket;
   CompressionInfo info;
   if (GetChannelInfo(channel_, soundCompressionInfo, &info) != noError ||
       info.format != format.code)

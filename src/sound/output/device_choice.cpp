@@ -26,7 +26,7 @@ static_assert(sizeof(OutputDevicePreference) == 280);
 
 ComponentReference defaultDevice() {
   std::int32_t subtype = 0;
-  if (GetCapability("snhw"_4cc, &subtype) != noError) return 0;
+  if (GetCapability(usualDeviceCapability, &subtype) != noError) return 0;
   const ComponentDescription wanted = {soundOutputType, static_cast<FourCharacterCode>(subtype),
                                        "orsl"_4cc};
   return FindNextMatchingComponent(0, &wanted);

@@ -5,6 +5,9 @@
 
 namespace lumenfold {
 
+/// The subtype of the device that plays unless another one is chosen.
+inline constexpr FourCharacterCode usualDeviceCapability = "snhw"_4cc;
+
 /// Device 0 is the chosen one. With `source`, the device is made ready to play, and gets one more.
 ErrorCode openSoundOutputDevice(ComponentReference, InstanceReference* out,
                                 SoundSourceId* source = nullptr);

@@ -10,6 +10,7 @@
 #include "frame/threads.h"
 #include "platform/system/modules.h"
 #include "sound/chain/formats.h"
+#include "sound/output/device_choice.h"
 #include "sound/output/output_device.h"
 
 namespace lumenfold {
@@ -157,8 +158,9 @@ class DirectSoundDevice final : public OutputDevice {
   /// It has opened, so it becomes the machine's usual device.
   std::int32_t registration() {
     std::int32_t usual = 0;
-    GetCapability("snhw"_4cc, &usual);
-    if (usual == waveOutDeviceSubtype) SetCapability("snhw"_4cc, directSoundDeviceSubtype);
+    GetCapability(usualDeviceCapability, &usual);
+    if (usual == waveOutDeviceSubtype)
+      SetCapability(usualDeviceCapability, directSoundDeviceSubtype);
     return noError;
   }
 
