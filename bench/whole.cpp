@@ -1,5 +1,6 @@
 // What a user meets: four seconds of a 640 x 480 movie with sound in a window, beside reading and
-// decoding the same alone; and the time until a program shows a first frame.
+// decoding the same alone; what a stopped player costs; and the time until a program shows a first
+// frame.
 
 #include <benchmark/benchmark.h>
 #include <lumenfold/lumenfold.h>
@@ -76,6 +77,29 @@ void readAndDecode(benchmark::State& state, const SoundFilm& film) {
 }
 BENCHMARK_CAPTURE(readAndDecode, panning, panning)->MeasureProcessCPUTime();
 BENCHMARK_CAPTURE(readAndDecode, stillCamera, stillCamera)->MeasureProcessCPUTime();
+
+/// A second by the machine's clock, of a player's loop or of a loop that never rests.
+void stoppedPlayer(benchmark::State& state, bool rests) {
+  const FileSpec spec = folderOf(stillCamera).spec("film.mov");
+  const TestWindow window({40, 40, 560, 680});
+  SetCurrentPort(window);
+  const OwnedMovie movie = openMovie(spec, newMovieActive);
+  constexpr Rectangle box{0, 0, 480, 640};
+  const InstanceReference controller = MovieControllerNew(movie, &box, placeAtTopLeft);
+  for (auto _ : state) {
+    const std::uint64_t end = platform::clockMilliseconds() + 1000;
+    for (ToolboxEvent event; platform::clockMilliseconds() < end;) {
+      if (!rests) continue;
+      EventGetNext(eventMask::all, &event);
+      if (MovieControllerHandleEvent(controller, &event) || event.what != updateEvent) continue;
+      WindowBeginUpdate(event.window());
+      WindowEndUpdate(event.window());
+    }
+  }
+  MovieControllerDispose(controller);
+}
+BENCHMARK_CAPTURE(stoppedPlayer, loop, true)->MeasureProcessCPUTime()->Iterations(1);
+BENCHMARK_CAPTURE(stoppedPlayer, busy, false)->MeasureProcessCPUTime()->Iterations(1);
 
 void start(benchmark::State& state, const char* name) {
   std::string program = std::filesystem::read_symlink("/proc/self/exe").replace_filename(name);
