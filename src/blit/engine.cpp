@@ -1,7 +1,7 @@
 #include "blit/engine.h"
 
-#include "blit/copies.h"
-#include "blit/pattern_fills.h"
+#include "blit/shapes/pattern_fills.h"
+#include "blit/transfers/copies.h"
 
 namespace lumenfold {
 

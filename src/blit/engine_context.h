@@ -7,7 +7,7 @@
 #include <array>
 #include <vector>
 
-#include "blit/pixel_rows.h"
+#include "blit/pixels/pixel_rows.h"
 #include "drawing/geometry/region_scan.h"
 
 namespace lumenfold {

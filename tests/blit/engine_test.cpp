@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "blit/family_table.h"
-#include "blit/row_pipeline.h"
-#include "blit/shapes.h"
-#include "blit/transfer_colors.h"
+#include "blit/rows/row_pipeline.h"
+#include "blit/rows/transfer_colors.h"
+#include "blit/shapes/shapes.h"
 #include "frame/globals.h"
 #include "support/plain_pixels.h"
 

@@ -9,8 +9,8 @@
 #include <optional>
 #include <utility>
 
-#include "blit/transfer_colors.h"
-#include "blit/transfer_core.h"
+#include "blit/rows/transfer_colors.h"
+#include "blit/transfers/transfer_core.h"
 #include "drawing/colors/colors.h"
 #include "drawing/geometry/mapping.h"
 #include "drawing/geometry/rectangles.h"

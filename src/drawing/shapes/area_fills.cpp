@@ -9,7 +9,7 @@
 #include <optional>
 #include <vector>
 
-#include "blit/transfer_core.h"
+#include "blit/transfers/transfer_core.h"
 #include "drawing/colors/colors.h"
 #include "drawing/geometry/rectangles.h"
 #include "drawing/ports/devices.h"

@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "blit/family_table.h"
-#include "blit/shapes.h"
-#include "blit/transfer_colors.h"
+#include "blit/rows/transfer_colors.h"
+#include "blit/shapes/shapes.h"
 #include "drawing/colors/colors.h"
 #include "drawing/geometry/mapping.h"
 #include "drawing/geometry/polygons.h"

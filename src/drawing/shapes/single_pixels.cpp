@@ -2,7 +2,7 @@
 
 #include <lumenfold/shapes.h>
 
-#include "blit/transfer_core.h"
+#include "blit/transfers/transfer_core.h"
 #include "drawing/colors/colors.h"
 #include "drawing/geometry/rectangles.h"
 #include "drawing/ports/devices.h"

@@ -4,8 +4,8 @@
 
 #include <vector>
 
-#include "blit/transfer_colors.h"
-#include "blit/transfer_core.h"
+#include "blit/rows/transfer_colors.h"
+#include "blit/transfers/transfer_core.h"
 #include "drawing/colors/colors.h"
 #include "drawing/geometry/rectangles.h"
 #include "drawing/pictures/picture_pixels.h"

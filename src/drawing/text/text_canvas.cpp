@@ -10,7 +10,7 @@
 #include <lumenfold/transfers.h>
 #include <lumenfold/windows.h>
 
-#include "blit/transfer_core.h"
+#include "blit/transfers/transfer_core.h"
 #include "drawing/colors/colors.h"
 #include "drawing/geometry/rectangles.h"
 #include "drawing/geometry/region_scan.h"

@@ -1,6 +1,6 @@
 // From a frame call to the frame engine: the clip, and the screens under the destination.
 
-#include "blit/transfer_colors.h"
+#include "blit/rows/transfer_colors.h"
 #include "drawing/colors/colors.h"
 #include "drawing/geometry/mapping.h"
 #include "drawing/geometry/work_region.h"

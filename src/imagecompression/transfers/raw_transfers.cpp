@@ -2,7 +2,7 @@
 
 #include <lumenfold/cursors.h>
 
-#include "blit/transfer_colors.h"
+#include "blit/rows/transfer_colors.h"
 #include "drawing/geometry/mapping.h"
 #include "drawing/ports/devices.h"
 #include "drawing/ports/ports.h"

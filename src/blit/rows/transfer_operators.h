@@ -1,0 +1,47 @@
+// Transfer modes as operators over rows. An operator combines units of the source with units of the
+// destination; what a unit is follows from mode and depth.
+#pragma once
+
+#include "blit/engine_context.h"
+#include "blit/pixels/pixel_values.h"
+
+namespace lumenfold {
+
+enum class WorkingUnit {
+  words,   // canonical words of packed pixels
+  pixels,  // one pixel value each
+  colors,  // one colour each: pixels of an indexed destination by what they show
+};
+
+struct OperatorConstants {
+  std::uint32_t a, b;  // what the operator puts where the source is set, or clear
+  std::uint32_t mask;  // bits of a unit that carry colour
+  std::uint32_t background, highlight;
+  int width;  // bits of a colour component
+  RGBTriple weights;
+  std::uint32_t limits[3];  // of blue, green and red, in their places
+};
+
+using CombineRow = void (*)(const OperatorConstants&, std::uint32_t* source,
+                            const std::uint32_t* destination, std::size_t count);
+
+struct TransferOperator {
+  CombineRow combine = nullptr;  // null: the source replaces the destination
+  WorkingUnit unit = WorkingUnit::words;
+  OperatorConstants constants{};
+};
+
+/// What the operators are going to see.
+struct SourceTraits {
+  int depthShift;  // of the source; 4 makes indexed destinations compute in x-5-5-5
+  /// Pixels are set or clear. On direct destinations a set (black) one arrives as 0 and a clear one
+  /// as all ones, on indexed ones the other way round.
+  bool oneBit;
+  bool solidPattern = false;
+};
+SourceTraits sourceTraitsOf(const EngineContext& context);
+
+/// For the prepared mode and colours of a context.
+TransferOperator chooseTransferOperator(const EngineContext& context, const SourceTraits& source);
+
+}  // namespace lumenfold
