@@ -17,7 +17,7 @@ inline std::atomic<ErrorCode& (*)()> movieError{nullptr};
 /// Ends direct screen access that an exception left open.
 inline void (*endScreenAccess)() = nullptr;
 
-/// One step of the toolbox's message pump; flags as given to SleepAndPumpMessages.
+/// One step of the toolbox's message pump, for SleepAndPumpMessages.
 inline std::int32_t (*pumpMessages)() = nullptr;
 
 /// Reads a leaf of the user's preferences, named by the types on the way to it, as far as there is

@@ -20,7 +20,6 @@ constexpr bool fits(std::int64_t value) { return value == static_cast<std::int32
 
 /// Sums of two or three 64-bit products can just miss 64 bits. The ends are as far from 0, so that
 /// every result has a magnitude.
-__extension__ using Integer128 = __int128;
 constexpr std::int64_t clampWide(Integer128 value) {
   constexpr Integer128 largest = std::numeric_limits<std::int64_t>::max();
   return static_cast<std::int64_t>(std::clamp(value, -largest, largest));

@@ -5,10 +5,11 @@
 
 #include <limits>
 
+#include "frame/wide_math.h"
+
 namespace lumenfold {
 
 /// Cuts what doesn't fit 64 bits.
-__extension__ using Integer128 = __int128;
 constexpr std::int64_t within64Bits(Integer128 value) {
   using Limits = std::numeric_limits<std::int64_t>;
   return static_cast<std::int64_t>(std::clamp<Integer128>(value, Limits::min(), Limits::max()));

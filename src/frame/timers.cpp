@@ -8,6 +8,7 @@
 #include <mutex>
 #include <vector>
 
+#include "frame/fixed_math.h"
 #include "frame/hooks.h"
 #include "frame/operations.h"
 #include "frame/worker_thread.h"
@@ -36,15 +37,9 @@ std::condition_variable serviceEnded;
 
 WorkerThread timerThread, serviceThread;
 
-std::int32_t after(std::int32_t time, std::int32_t delay) {
-  return static_cast<std::int32_t>(static_cast<std::uint32_t>(time) +
-                                   static_cast<std::uint32_t>(delay));
-}
-
 /// The clock wraps, so two times compare by their difference.
 std::int32_t difference(std::int32_t later, std::int32_t earlier) {
-  return static_cast<std::int32_t>(static_cast<std::uint32_t>(later) -
-                                   static_cast<std::uint32_t>(earlier));
+  return wrappingSubtract(later, earlier);
 }
 
 std::int32_t now() { return static_cast<std::int32_t>(platform::timeGetTime()); }
@@ -88,9 +83,9 @@ void primeTimerTask(TimerTask* task, std::int32_t delay) {
       task->flags |= timerTaskArmed;
       if (task->flags & timerTaskDriftFree) {
         if (task->base == 0) task->base = now();
-        task->due = task->base = after(task->base, delay);
+        task->due = task->base = wrappingAdd(task->base, delay);
       } else {
-        task->due = after(now(), delay);
+        task->due = wrappingAdd(now(), delay);
       }
       insertByDueTime(task);
     }

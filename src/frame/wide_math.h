@@ -5,6 +5,8 @@
 
 namespace lumenfold {
 
+__extension__ using Integer128 = __int128;
+
 /// Arithmetic shift to the right, rounded by the last bit that falls out; left for negative counts.
 constexpr std::int64_t shiftRounded(std::int64_t value, int count) {
   if (count == 0) return value;

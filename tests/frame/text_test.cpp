@@ -4,8 +4,6 @@
 #include <string>
 #include <vector>
 
-#include "frame/hooks.h"
-
 using namespace lumenfold;
 
 namespace {
@@ -26,17 +24,19 @@ std::string formatted(double value) {
 
 /// Every character is 10 pixels wide, a dot 5.
 struct TextWidths : testing::Test {
-  decltype(hooks::textWidth) before = hooks::textWidth;
+  DrawingProcRecord procedures{};
   TextWidths() {
-    hooks::textWidth = [](const void* text, std::int16_t first, std::int16_t count) {
-      const std::string_view measured(static_cast<const char*>(text) + first,
+    procedures.measureText = [](std::int16_t count, const void* text, PointVH*, PointVH*,
+                                FontInfo*) {
+      const std::string_view measured(static_cast<const char*>(text),
                                       static_cast<std::size_t>(count));
       std::int16_t width = 0;
       for (const char c : measured) width = static_cast<std::int16_t>(width + (c == '.' ? 5 : 10));
       return width;
     };
+    GetCurrentPort(nullptr)->procedures = &procedures;
   }
-  ~TextWidths() override { hooks::textWidth = before; }
+  ~TextWidths() override { GetCurrentPort(nullptr)->procedures = nullptr; }
 };
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "drawing/colors/brightness.h"
 #include "drawing/colors/colors.h"
 
 namespace lumenfold {
@@ -75,7 +76,7 @@ constexpr Components componentsOf(std::uint32_t color) {
   return {color >> 2 * Bits & mask, color >> Bits & mask, color & mask};
 }
 
-constexpr std::uint32_t weigh(const Components& c) { return 5 * c.red + 9 * c.green + 2 * c.blue; }
+constexpr std::uint32_t weigh(const Components& c) { return brightness(c.red, c.green, c.blue); }
 
 template <int Bits>
 constexpr std::uint32_t isDark(std::uint32_t color) {

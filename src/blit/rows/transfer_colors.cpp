@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "drawing/colors/brightness.h"
 #include "drawing/colors/colors.h"
 #include "drawing/colors/palettes.h"
 #include "drawing/ports/devices.h"
@@ -11,12 +12,8 @@
 namespace lumenfold {
 namespace {
 
-constexpr RGBTriple black{0, 0, 0}, white{0xFFFF, 0xFFFF, 0xFFFF};
-
 /// 0 for the light half of all colours, 1 for the dark one.
-constexpr std::uint32_t darkBit(const RGBTriple& c) {
-  return 1 - ((5u * c.red + 9u * c.green + 2u * c.blue) >> 19);
-}
+constexpr std::uint32_t darkBit(const RGBTriple& c) { return 1 - (brightness(c) >> 19); }
 
 /// On few colours two different ones may look the same; drawing would then show nothing.
 void keepColorsApart(EngineContext& context, std::uint32_t& fore, std::uint32_t& back) {
@@ -51,8 +48,8 @@ void resolveColors(EngineContext& context) {
     const int plane = port.colorBit & 31;
     fore = fore >> plane & 1;
     back = back >> plane & 1;
-    context.foreRGB = fore ? black : white;
-    context.backRGB = back ? black : white;
+    context.foreRGB = fore ? blackRGB : whiteRGB;
+    context.backRGB = back ? blackRGB : whiteRGB;
   }
   context.forePixels = repeatPixel(fore, depthShift);
   context.backPixels = repeatPixel(back, depthShift);
@@ -60,7 +57,7 @@ void resolveColors(EngineContext& context) {
 
 /// Patterns are coloured when they are expanded, and exclusive or takes no colours.
 bool modeColorizes(const EngineContext& context) {
-  const bool plainFore = context.foreRGB == black, plainBack = context.backRGB == white;
+  const bool plainFore = context.foreRGB == blackRGB, plainBack = context.backRGB == whiteRGB;
   if (context.mode & (blendMode | patternCopy)) return false;
   switch (context.mode & 3) {
     case sourceCopy:
@@ -77,7 +74,7 @@ bool modeColorizes(const EngineContext& context) {
 void resolveArithmeticColors(EngineContext& context) {
   constexpr RGBTriple grey{0x7FFF, 0x7FFF, 0x7FFF};
   const int mode = context.mode & 7;
-  RGBTriple weights = mode == 0 ? grey : mode == 1 ? white : black;
+  RGBTriple weights = mode == 0 ? grey : mode == 1 ? whiteRGB : blackRGB;
   RGBTriple highlight = globals().highlightColor;
   if (context.isColorPort && context.port->color.extras) {
     weights = (*context.port->color.extras)->operationColor;
@@ -117,11 +114,7 @@ void prepareTransferModeAndColors(EngineContext& context) {
   std::int32_t base = context.mode & ~(patternCopy | ditherCopy);
   constexpr std::int32_t exchangeColors = 162;
   if (base == sourceXor && !(globals().highlightModeFlags & highlightUsedUp)) base = exchangeColors;
-  if (base & blendMode && context.dstMap.depthShift == 0) {
-    constexpr std::int32_t onOneBit[8] = {sourceCopy, sourceClear, sourceXor, sourceOr,
-                                          sourceOr,   sourceClear, sourceXor, sourceOr};
-    base = onOneBit[base & 7];
-  }
+  if (context.dstMap.depthShift == 0) base = booleanMode(base);
   context.mode = base | flags;
   resolveColors(context);
   context.colorize = modeColorizes(context);
@@ -203,7 +196,7 @@ void buildTransferTranslation(EngineContext& context) {
     context.mode &= ~notSourceCopy;
     std::swap(context.foreRGB, context.backRGB);
     std::swap(context.forePixels, context.backPixels);
-    colorizes = context.foreRGB != black || context.backRGB != white;
+    colorizes = context.foreRGB != blackRGB || context.backRGB != whiteRGB;
   } else if (mode == sourceCopy) {
     colorizes = context.colorize;
   }

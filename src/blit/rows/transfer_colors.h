@@ -11,6 +11,15 @@ void prepareTransferModeAndColors(EngineContext& context);
 
 constexpr std::int32_t withoutDither(std::int32_t mode) { return mode & ~ditherCopy; }
 
+/// Bits of a mode that drawing ignores.
+inline constexpr std::int32_t privateModeBits = 0x300;
+/// What one-bit pixels and pictures of version 1 have in the place of an arithmetic mode.
+template <typename Mode>
+constexpr Mode booleanMode(Mode mode) {
+  constexpr Mode substitutes[8] = {sourceCopy, sourceClear, sourceXor, sourceOr,
+                                   sourceOr,   sourceClear, sourceXor, sourceOr};
+  return mode & blendMode ? substitutes[mode & 7] : mode;
+}
 /// With the arithmetic bit up to 63, otherwise up to 15; dithering doesn't count.
 constexpr bool isValidTransferMode(std::int32_t mode) {
   const auto base = static_cast<std::uint32_t>(withoutDither(mode));

@@ -7,6 +7,7 @@
 #include "blit/pixels/pixel_values.h"
 #include "blit/rows/transfer_colors.h"
 #include "blit/shapes/shapes.h"
+#include "drawing/ports/pattern_types.h"
 #include "drawing/ports/ports.h"
 
 namespace lumenfold {
@@ -14,8 +15,8 @@ namespace {
 
 /// A pen draws its pattern in whatever mode it has; source modes count as pattern modes.
 std::int32_t patternModeOfPen(std::uint16_t penMode) {
-  constexpr std::int32_t privateBits = 0x300, highlightBit = 16;
-  const std::int32_t mode = (penMode & ~(ditherCopy | privateBits)) | patternCopy;
+  constexpr std::int32_t highlightBit = 16;
+  const std::int32_t mode = (penMode & ~(ditherCopy | privateModeBits)) | patternCopy;
   if (!isValidTransferMode(mode)) return drawNothing;
   return mode & highlightBit ? highlightMode | patternCopy : mode;
 }
@@ -104,7 +105,7 @@ void chooseShapePattern(EngineContext& context, ShapeVerb verb) {
   } else {
     pattern.bits = port.*place.bits;
   }
-  if (pattern.type != 0 || context.mode == drawNothing) return;
+  if (pattern.type != patternType::bits || context.mode == drawNothing) return;
   // White all over is black all over with the inverse mode.
   const bool white = allRowsAre(pattern.bits, 0) && !(context.mode & blendMode);
   if (white) context.mode ^= notSourceCopy;
@@ -113,7 +114,7 @@ void chooseShapePattern(EngineContext& context, ShapeVerb verb) {
 
 ErrorCode prepareFillPattern(EngineContext& context) {
   FillPattern& pattern = context.pattern;
-  if (pattern.type != 0) return expandPixelPattern(context);
+  if (pattern.type != patternType::bits) return expandPixelPattern(context);
   Inks inks = inksFor(context);
   if (context.mode & notSourceCopy && !(context.mode & blendMode)) {
     context.mode &= ~notSourceCopy;

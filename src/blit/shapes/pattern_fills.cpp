@@ -4,6 +4,7 @@
 
 #include "blit/shapes/shapes.h"
 #include "drawing/geometry/rectangles.h"
+#include "drawing/ports/pattern_types.h"
 #include "drawing/screen/window_pixels.h"
 
 namespace lumenfold {
@@ -16,14 +17,15 @@ void invertWhereSet(const OperatorConstants&, std::uint32_t* source,
 
 /// A pattern of bits comes as the bits to invert; so do indices.
 bool invertsBits(const EngineContext& context) {
-  return context.mode == patternXor && (context.dstMap.isIndexed() || context.pattern.type == 0);
+  return context.mode == patternXor &&
+         (context.dstMap.isIndexed() || context.pattern.type == patternType::bits);
 }
 
 TransferOperator chooseFillOperator(const EngineContext& context) {
   const FillPattern& pattern = context.pattern;
   const PixelMapDescriptor& destination = context.dstMap;
   if (invertsBits(context)) return {invertWhereSet};
-  const bool oneBit = pattern.type == 0 || destination.depthShift == 0;
+  const bool oneBit = pattern.type == patternType::bits || destination.depthShift == 0;
   return chooseTransferOperator(context, {destination.depthShift, oneBit, pattern.solid});
 }
 

@@ -11,6 +11,7 @@
 #include "blit/transfers/transfer_core.h"
 #include "drawing/colors/colors.h"
 #include "drawing/geometry/rectangles.h"
+#include "drawing/ports/pattern_types.h"
 #include "drawing/ports/pixel_maps.h"
 #include "frame/memory.h"
 
@@ -18,8 +19,6 @@ namespace lumenfold {
 namespace {
 
 constexpr ErrorCode cannotExpand = -1;
-
-enum PatternType : std::uint16_t { pixelsOfItsOwn = 1, oneColor = 2, ditheredPixels = 3 };
 
 /// Rows that begin with the pattern's first column.
 struct PatternRowWords {
@@ -143,7 +142,7 @@ ErrorCode expandPixels(const EngineContext& context, PatternRowWords& rows) {
   to.bounds = from.bounds;
   setPixelLayout(to, context.dstMap);
   to.colorTable = context.dstMap.colorTable;
-  convertPixels(from, to, context.pattern.type == ditheredPixels);
+  convertPixels(from, to, context.pattern.type == patternType::ditheredPixels);
 
   rows.wordsPerRow = static_cast<int>(repeatingWords);
   rows.words.resize(static_cast<std::size_t>(repeatingWords * height));
@@ -213,9 +212,10 @@ ErrorCode expandPixelPattern(EngineContext& context) {
   PatternRowWords rows;
   if (!readKept(pattern, mapOf(currentDevice()), rows)) {
     ErrorCode error = cannotExpand;
-    if (context.pattern.type == oneColor) {
+    if (context.pattern.type == patternType::oneColor) {
       error = expandColor(context, rows);
-    } else if (context.pattern.type == pixelsOfItsOwn || context.pattern.type == ditheredPixels) {
+    } else if (context.pattern.type == patternType::pixels ||
+               context.pattern.type == patternType::ditheredPixels) {
       error = expandPixels(context, rows);
     }
     if (error == noError) error = keep(pattern, mapOf(currentDevice()), rows);

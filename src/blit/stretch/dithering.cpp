@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "blit/rows/transfer_colors.h"
+#include "drawing/colors/brightness.h"
 #include "drawing/geometry/rectangles.h"
 #include "drawing/ports/devices.h"
 
@@ -53,7 +54,7 @@ struct GreyPalette {
   static constexpr int parts = 1;
   static constexpr Levels<1> levelsOf(std::uint32_t color) {
     const auto [red, green, blue] = ColorPalette::levelsOf(color);
-    return {(5 * red + 9 * green + 2 * blue) >> 4};
+    return {brightness(red, green, blue) >> 4};
   }
 
   ColorLookup lookup;

@@ -7,6 +7,7 @@
 
 #include "blit/rows/transfer_colors.h"
 #include "blit/transfers/copies.h"
+#include "drawing/colors/brightness.h"
 #include "drawing/colors/colors.h"
 #include "drawing/geometry/mapping.h"
 #include "drawing/ports/devices.h"
@@ -103,8 +104,8 @@ bool ditherRemains(EngineContext& c) {
 void prepareColors(EngineContext& c, const TransferRequest& request) {
   prepareTransferModeAndColors(c);
   if (request.plainColors) {
-    c.foreRGB = {0, 0, 0};
-    c.backRGB = {0xFFFF, 0xFFFF, 0xFFFF};
+    c.foreRGB = blackRGB;
+    c.backRGB = whiteRGB;
     c.colorize = false;
   }
   c.translateColors = needsTranslation(c);
@@ -153,8 +154,7 @@ void transfer(const TransferRequest& request, GraphicsDevice** sourceDevice) {
   c.port = currentPort();
   c.isColorPort = c.port->isColor();
   const DrawingColorsScope scope(*c.port);
-  constexpr std::int32_t privateBits = 0x300;
-  c.mode = request.mode & ~privateBits;
+  c.mode = request.mode & ~privateModeBits;
   c.srcRectGiven = request.sourceRect;
   c.dstRectGiven = request.destinationRect;
   c.maskRectGiven = request.maskRect;

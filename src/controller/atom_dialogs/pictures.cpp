@@ -5,6 +5,7 @@
 #include <lumenfold/shapes.h>
 
 #include "drawing/geometry/rectangles.h"
+#include "drawing/geometry/stored_rectangles.h"
 #include "drawing/ports/drawing_state.h"
 #include "drawing/ports/ports.h"
 #include "frame/fixed_math.h"
@@ -61,7 +62,7 @@ AtomBytes bytesOfColor(const RGBTriple& color) {
 Rectangle storedPictureFrame(std::span<const std::uint8_t> picture) {
   BigEndianReader in(picture);
   in.skip(sizeof(std::uint16_t));
-  const Rectangle frame{in.i16(), in.i16(), in.i16(), in.i16()};
+  const Rectangle frame = readRectangle(in);
   return in.failed() ? Rectangle{} : frame;
 }
 

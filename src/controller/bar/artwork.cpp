@@ -11,6 +11,7 @@
 
 #include "controller/bar/layout.h"
 #include "drawing/colors/colors.h"
+#include "drawing/geometry/stored_rectangles.h"
 #include "drawing/icons/icons.h"
 #include "drawing/ports/pixel_maps.h"
 #include "frame/memory.h"
@@ -40,7 +41,7 @@ Strip readStrip(std::span<const std::uint8_t> resource) {
   BigEndianReader in(resource);
   Strip strip;
   strip.rowBytes = in.u16() & ~pixelMapFlag;
-  strip.bounds = {in.i16(), in.i16(), in.i16(), in.i16()};
+  strip.bounds = readRectangle(in);
   const auto rows = in.take(std::uint64_t{strip.rowBytes} * std::max(heightOf(strip.bounds), 0));
   strip.pixels.assign(rows.begin(), rows.end());
   return strip;

@@ -7,6 +7,7 @@
 #include "controller/placing.h"
 #include "controller/playback.h"
 #include "controller/tracks/chapters.h"
+#include "drawing/ports/pixel_formats.h"
 
 namespace lumenfold::controller {
 namespace {
@@ -254,7 +255,7 @@ void rebuildBar(Controller& c) {
   bar.deviceSeed = seedOf(device);
   if (device) {
     const PixelMap screen = **(*device)->map;
-    const FourCharacterCode format = screen.format ? screen.format : screen.pixelSize;
+    const FourCharacterCode format = formatOf(screen);
     bar.buffer = newWorld(screen.pixelSize == 24 ? pixelFormat::bgra : format, bar.layout.bar,
                           screen.pixelSize <= 8 ? screen.colorTable : nullptr);
   }

@@ -12,6 +12,7 @@
 #include "controller/placing.h"
 #include "controller/playback.h"
 #include "controller/tracks/chapters.h"
+#include "drawing/geometry/stored_rectangles.h"
 #include "frame/memory.h"
 #include "storage/byte_order.h"
 #include "toolbox/windows/window_list.h"
@@ -33,7 +34,7 @@ Rectangle roomAround(PointVH point) {
 Rectangle frameOf(Handle picture) {
   BigEndianReader in(bytesOf(picture));
   in.skip(2);
-  return movedTo({in.i16(), in.i16(), in.i16(), in.i16()}, 0, 0);
+  return movedTo(readRectangle(in), 0, 0);
 }
 
 /// A picture's pixel values mean the port's colours.

@@ -6,6 +6,7 @@
 #include <array>
 #include <vector>
 
+#include "drawing/colors/brightness.h"
 #include "drawing/colors/colors.h"
 #include "drawing/ports/drawing_state.h"
 #include "frame/memory.h"
@@ -44,13 +45,12 @@ namespace {
 
 using Colors = std::vector<RGBTriple>;
 
-constexpr RGBTriple white{0xFFFF, 0xFFFF, 0xFFFF}, black{0, 0, 0};
 constexpr RGBTriple grey(int level) {
   const auto c = static_cast<std::uint16_t>(level);
   return {c, c, c};
 }
 
-constexpr RGBTriple sixteen[] = {white,
+constexpr RGBTriple sixteen[] = {whiteRGB,
                                  {0xFC00, 0xF37D, 0x052F},
                                  {0xFFFF, 0x648A, 0x028C},
                                  {0xDD6B, 0x08C2, 0x06A2},
@@ -65,16 +65,16 @@ constexpr RGBTriple sixteen[] = {white,
                                  grey(0xC000),
                                  grey(0x8000),
                                  grey(0x4000),
-                                 black};
+                                 blackRGB};
 
-constexpr RGBTriple eightOfPorts[] = {black,
+constexpr RGBTriple eightOfPorts[] = {blackRGB,
                                       {0xFC00, 0xF37D, 0x052F},
                                       {0xF2D7, 0x0856, 0x84EC},
                                       {0xDD6B, 0x08C2, 0x06A2},
                                       {0x0241, 0xAB54, 0xEAFF},
                                       {0x0000, 0x8000, 0x11B0},
                                       {0x0000, 0x0000, 0xD400},
-                                      white};
+                                      whiteRGB};
 
 Colors sixteenDarkened() {
   Colors colors(std::begin(sixteen), std::end(sixteen));
@@ -101,7 +101,7 @@ Colors twoHundredFiftySix() {
                         all || ramp == 2 ? c : std::uint16_t{0}});
     }
   }
-  colors.push_back(black);
+  colors.push_back(blackRGB);
   return colors;
 }
 
@@ -132,9 +132,9 @@ constexpr std::int16_t greyIds = 32, highlightIds = 64;  // beyond the depth
 Colors standardColors(std::int16_t id) {
   switch (id) {
     case 1:
-      return {white, black};
+      return {whiteRGB, blackRGB};
     case 2:
-      return {white, grey(0xACAC), grey(0x5555), black};
+      return {whiteRGB, grey(0xACAC), grey(0x5555), blackRGB};
     case 4:
       return {std::begin(sixteen), std::end(sixteen)};
     case 5:

@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 
+#include "drawing/colors/brightness.h"
 #include "drawing/colors/color_procedures.h"
 #include "drawing/colors/palettes.h"
 #include "drawing/ports/devices.h"
@@ -55,7 +56,7 @@ std::uint32_t matchIndexed(GraphicsDevice** device, const RGBTriple& color) {
   const InverseTableTail& tail = tailOf(table);
   std::uint32_t value;
   if (tail.flags & greyInverseTable) {
-    value = tail.links[(5u * color.red + 9u * color.green + 2u * color.blue) >> 12];
+    value = tail.links[brightness(color) >> 12];
   } else {
     const std::uint8_t owner = table.cells[cellOf(color, table.resolution)];
     value = tail.sharedCells ? nearestOfRing(owner, tail.links, entriesOf(colors), color) : owner;
@@ -153,9 +154,8 @@ BlackOnWhiteScope::BlackOnWhiteScope(DrawingPort& port)
       foregroundValue_(port.foregroundValue),
       backgroundValue_(port.backgroundValue),
       extrasFlags_(port.isColor() && port.color.extras ? (*port.color.extras)->flags : 0) {
-  constexpr RGBTriple black{}, white{0xFFFF, 0xFFFF, 0xFFFF};
-  setRGB<foregroundOfPort>(&black);
-  setRGB<backgroundOfPort>(&white);
+  setRGB<foregroundOfPort>(&blackRGB);
+  setRGB<backgroundOfPort>(&whiteRGB);
 }
 
 BlackOnWhiteScope::~BlackOnWhiteScope() {

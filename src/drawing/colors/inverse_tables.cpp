@@ -5,6 +5,7 @@
 #include <array>
 #include <memory>
 
+#include "drawing/colors/brightness.h"
 #include "drawing/colors/colors.h"
 #include "drawing/ports/devices.h"
 #include "drawing/ports/drawing_state.h"
@@ -96,7 +97,7 @@ void buildGreyTable(const Entries& entries, InverseColorTable& table) {
   std::uint8_t* cell = table.cells;
   for (int r = 0; r < steps; ++r)
     for (int g = 0; g < steps; ++g)
-      for (int b = 0; b < steps; ++b) *cell++ = tail.links[(5 * r + 9 * g + 2 * b) * step >> 4];
+      for (int b = 0; b < steps; ++b) *cell++ = tail.links[brightness(r, g, b) * step >> 4];
 }
 
 // ---- Colours -----------------------------------------------------------------------------------

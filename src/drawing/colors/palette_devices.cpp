@@ -102,7 +102,8 @@ void activatePortPalette(DrawingPort* given) {
   ToolboxWindow* window =
       findWindow([palette](const ToolboxWindow& each) { return anyPaletteOf(each) == palette; });
   const GraphicsDevice& screen = **globals().mainDevice;
-  if (window && window->highlighted && screen.type == 0 && hasFlag(screen, deviceFlag::screen))
+  if (window && window->highlighted && screen.type == indexedDevice &&
+      hasFlag(screen, deviceFlag::screen))
     showOnScreen(palette, *window);
 }
 

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "drawing/colors/brightness.h"
 #include "drawing/colors/colors.h"
 #include "drawing/ports/drawing_state.h"
 #include "frame/memory.h"
@@ -213,7 +214,7 @@ void makeFallbackPalette() {
   if (!fallbackPalette) {
     fallbackPalette = newPalette(2);
     if (!fallbackPalette) return;
-    (*fallbackPalette)->entries[0].color = {0xFFFF, 0xFFFF, 0xFFFF};
+    (*fallbackPalette)->entries[0].color = whiteRGB;
     setDrawingError(noError);
   }
   (*fallbackPalette)->flags |= allUpdates;

@@ -5,6 +5,7 @@
 
 #include "drawing/colors/colors.h"
 #include "drawing/geometry/rectangles.h"
+#include "drawing/geometry/stored_rectangles.h"
 #include "drawing/geometry/work_region.h"
 #include "drawing/icons/icons.h"
 #include "drawing/ports/pixel_maps.h"
@@ -37,9 +38,7 @@ BitmapRecord readBitmap(BigEndianReader& in) {
   BitmapRecord bitmap{};
   in.skip(4);
   bitmap.rowBytes = in.u16();
-  for (std::int16_t Rectangle::*edge :
-       {&Rectangle::top, &Rectangle::left, &Rectangle::bottom, &Rectangle::right})
-    bitmap.bounds.*edge = in.i16();
+  bitmap.bounds = readRectangle(in);
   return bitmap;
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "drawing/colors/brightness.h"
 #include "drawing/colors/colors.h"
 #include "drawing/icons/icons.h"
 #include "frame/memory.h"
@@ -32,26 +33,21 @@ constexpr RGBTriple combined(const RGBTriple& a, const RGBTriple& b, Combine com
   };
   return {one(a.red, b.red), one(a.green, b.green), one(a.blue, b.blue)};
 }
-constexpr RGBTriple white{0xFFFF, 0xFFFF, 0xFFFF};
 constexpr std::uint32_t mean(std::uint32_t a, std::uint32_t b) { return (a + b) / 2; }
 constexpr std::uint32_t product(std::uint32_t a, std::uint32_t b) { return a * b >> 16; }
-
-/// In sixteenths: how bright it looks.
-constexpr std::uint32_t brightness(const RGBTriple& c) {
-  return 5u * c.red + 9u * c.green + 2u * c.blue;
-}
 
 /// A label's colour at full strength, then paled the less the brighter it is: there are few colours
 /// in which it has to be told from others.
 RGBTriple strengthened(const RGBTriple& label) {
   const std::uint32_t largest = std::max({label.red, label.green, label.blue});
   const RGBTriple full =
-      largest == 0 ? white : combined(label, white, [largest](std::uint32_t c, std::uint32_t full) {
-        return c * full / largest;
-      });
+      largest == 0 ? whiteRGB
+                   : combined(label, whiteRGB, [largest](std::uint32_t c, std::uint32_t full) {
+                       return c * full / largest;
+                     });
   const std::uint32_t half = brightness(full) >> 5;
   const std::uint32_t strength = half + half / 4 + 0x6000;
-  return combined(full, white, [strength](std::uint32_t c, std::uint32_t full) {
+  return combined(full, whiteRGB, [strength](std::uint32_t c, std::uint32_t full) {
     return c * strength / full + (full - strength);
   });
 }
@@ -72,7 +68,7 @@ void applyLook(std::span<ColorEntry> colors, int depth, std::size_t labelled,
   if (look.label != 0) tint(colors, depth, labelled, look.label);
   for (ColorEntry& each : colors) {
     if (look.selected) each.color = darkenIconColor(each.color);
-    if (look.state == IconLook::disabled) each.color = combined(each.color, white, mean);
+    if (look.state == IconLook::disabled) each.color = combined(each.color, whiteRGB, mean);
   }
 }
 

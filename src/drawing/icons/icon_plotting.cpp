@@ -149,9 +149,7 @@ ErrorCode toRegion(ScanRegion** region, const Rectangle* icon, std::int16_t alig
 template <typename... Source>
 std::uint8_t hasPoint(PointVH point, const Rectangle* icon, std::int16_t alignment,
                       Source... source) {
-  if (point.v < icon->top || point.v >= icon->bottom || point.h < icon->left ||
-      point.h >= icon->right)
-    return false;
+  if (!isInside(point, *icon)) return false;
   const WorkRegion covered;
   return covered &&
          coveredBy(membersOf(source...), *icon, alignment, Coverage::drawn, covered) == noError &&

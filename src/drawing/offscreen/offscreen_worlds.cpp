@@ -64,7 +64,7 @@ ErrorCode chooseFormat(const WorldRequest& request, WorldPlan& plan) {
   plan.reference = GetDeepestDeviceInRect(&request.bounds);
   if (!plan.reference) return parameterError;
   const PixelMap& screen = mapOf(plan.reference);
-  plan.format = screen.format ? screen.format : screen.pixelSize;
+  plan.format = formatOf(screen);
   plan.bounds = offset(request.bounds, -request.bounds.left, -request.bounds.top);
   return noError;
 }

@@ -11,6 +11,7 @@
 #include "drawing/geometry/rectangles.h"
 #include "drawing/offscreen/offscreen_worlds.h"
 #include "drawing/ports/devices.h"
+#include "drawing/ports/pattern_types.h"
 #include "drawing/ports/pixel_formats.h"
 #include "drawing/ports/pixel_maps.h"
 #include "drawing/ports/ports.h"
@@ -47,7 +48,7 @@ ErrorCode planUpdate(FourCharacterCode format, const Rectangle& bounds, ColorLoo
   }
   if (device) {
     const PixelMap& map = mapOf(device);
-    plan.format = map.format ? map.format : map.pixelSize;
+    plan.format = formatOf(map);
     plan.colors = map.colorTable;
   }
   if (plan.colors && (*plan.colors)->lastIndex <= 0) plan.colors = nullptr;
@@ -101,7 +102,7 @@ void moveWorld(DrawingPort& world, const Rectangle& bounds) {
 
 /// A client's pattern is shared, the library's own is copied.
 void copyPattern(DrawingPort& to, PatternField field, PixelPattern** pattern) {
-  if (pattern && (*pattern)->type == 0) {
+  if (pattern && (*pattern)->type == patternType::bits) {
     setPatternField(to, field, (*pattern)->oneBitPattern);
   } else {
     setPatternField(to, field, pattern);

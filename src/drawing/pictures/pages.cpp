@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "drawing/geometry/rectangles.h"
+#include "drawing/geometry/stored_rectangles.h"
 #include "drawing/pictures/page_printer.h"
 #include "drawing/ports/ports.h"
 #include "frame/memory.h"
@@ -160,10 +161,7 @@ void openPage(PagePort* page, const Rectangle* given) {
 Rectangle frameOf(RecordedPicture** picture) {
   BigEndianReader in(bytesOf(asHandle(picture)));
   in.skip(2);
-  Rectangle frame;
-  for (std::int16_t* edge : {&frame.top, &frame.left, &frame.bottom, &frame.right})
-    *edge = in.i16();
-  return frame;
+  return readRectangle(in);
 }
 
 /// The picture in a world of its size, which is the caller's; null with the group's error.

@@ -4,8 +4,10 @@
 
 #include "drawing/colors/colors.h"
 #include "drawing/geometry/rectangles.h"
+#include "drawing/geometry/stored_rectangles.h"
 #include "drawing/pictures/picture_recorder.h"
 #include "drawing/pictures/run_length.h"
+#include "drawing/ports/pattern_types.h"
 #include "drawing/ports/pixel_maps.h"
 #include "frame/memory.h"
 #include "storage/byte_order.h"
@@ -30,10 +32,6 @@ std::uint16_t recordedPackType(const PixelMap& map) {
   if (map.pixelSize == 16) return number(RowPacking::words);
   return map.packType == number(RowPacking::withoutPad) ? map.packType
                                                         : number(RowPacking::components);
-}
-
-static void writeRectangle(BigEndianWriter& out, const Rectangle& r) {
-  for (const std::int16_t edge : {r.top, r.left, r.bottom, r.right}) out.number(edge);
 }
 
 std::array<std::uint8_t, 46> storedPixelMap(const PixelMap& map, std::uint16_t version) {
@@ -164,13 +162,12 @@ void appendColorTable(std::vector<std::uint8_t>& bytes, ColorLookupTable** table
 }  // namespace
 
 std::vector<std::uint8_t> storedPixelPattern(PixelPattern** pattern) {
-  constexpr std::uint16_t oneColor = 2;
   std::vector<std::uint8_t> bytes;
   append(bytes, (*pattern)->type);
   const BitPattern8& bits = (*pattern)->oneBitPattern;
   for (const std::uint8_t row : bits.rows) append(bytes, row);
   PixelMap map = **(*pattern)->map;
-  if ((*pattern)->type == oneColor) {
+  if ((*pattern)->type == patternType::oneColor) {
     const RGBTriple color = colorOfPattern(pattern);
     append(bytes, color.red, color.green, color.blue);
     return bytes;

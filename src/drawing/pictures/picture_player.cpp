@@ -9,6 +9,8 @@
 
 #include <algorithm>
 
+#include "blit/rows/transfer_colors.h"
+#include "drawing/geometry/stored_rectangles.h"
 #include "drawing/pictures/picture_recorder.h"
 #include "drawing/ports/pixel_maps.h"
 #include "drawing/screen/screen_access.h"
@@ -456,10 +458,8 @@ void playPictureInRect(RecordedPicture** picture, const Rectangle* destination) 
   DrawingPort* const port = currentPort();
   const auto bytes = bytesOf(asHandle(picture));
   if (!port || bytes.size() < headerSize) return;
-  Rectangle frame;
   BigEndianReader header(bytes.subspan(2));
-  for (std::int16_t* edge : {&frame.top, &frame.left, &frame.bottom, &frame.right})
-    *edge = header.i16();
+  const Rectangle frame = readRectangle(header);
   if (isEmpty(*destination) || isEmpty(frame)) return;
   const ScreenAccessScope access;
   ErrorCode result;

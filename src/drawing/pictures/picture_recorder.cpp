@@ -9,6 +9,7 @@
 #include <new>
 
 #include "drawing/geometry/rectangles.h"
+#include "drawing/geometry/stored_rectangles.h"
 #include "drawing/pictures/recorder_state.h"
 #include "drawing/ports/pixel_maps.h"
 #include "drawing/ports/ports.h"
@@ -117,8 +118,7 @@ RecordedPicture** beginRecording(const Rectangle& frame, std::uint16_t version,
   }
   BigEndianWriter start(bytesOfPicture(*recorder), headerSize);
   start.u16(headerSize);
-  for (const std::int16_t edge : {frame.top, frame.left, frame.bottom, frame.right})
-    start.i16(edge);
+  writeRectangle(start, frame);
   --port->penVisibility;
   port->pictureRecording = reinterpret_cast<Handle>(recorder);
   setDrawingError(noError);

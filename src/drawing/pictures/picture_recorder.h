@@ -34,12 +34,6 @@ void recordLine(PointVH end);
 /// At the pen's location; at most 255 bytes.
 void recordText(std::string_view text, PointVH numerator, PointVH denominator);
 
-/// What one-bit ports and pictures of version 1 have in the place of an arithmetic mode.
-constexpr std::uint16_t booleanMode(std::uint16_t mode) {
-  constexpr std::uint16_t arithmetic = 0x20, substitutes[8] = {0, 3, 2, 1, 1, 3, 2, 1};
-  return mode & arithmetic ? substitutes[mode & 7] : mode;
-}
-
 // An operation by its parts
 /// Writes what has changed of the current port. Answers whether the operation is to be recorded.
 bool recordChangedPortState();

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "drawing/pictures/picture_player.h"
+#include "drawing/ports/pattern_types.h"
 #include "frame/memory.h"
 
 namespace lumenfold {
@@ -44,14 +45,13 @@ static void readPatternPixels(PixelPattern** pattern) {
 }
 
 void PicturePlayer::readPixelPattern(PatternField field) {
-  constexpr std::uint16_t pixels = 1, ditheredPixels = 3;
   const auto type = readPicture<std::uint16_t>();
   const auto bits = readPicture<BitPattern8>();
   if (failed()) return;
   PixelPattern** const pattern = NewPixelPattern();
   if (!pattern) return;
   (*pattern)->oneBitPattern = bits;
-  if (type == pixels || type == ditheredPixels) {
+  if (type == patternType::pixels || type == patternType::ditheredPixels) {
     (*pattern)->type = type;
     readPatternPixels(pattern);
   } else {

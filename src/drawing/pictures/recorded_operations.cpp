@@ -5,10 +5,12 @@
 #include <algorithm>
 #include <utility>
 
+#include "blit/rows/transfer_colors.h"
 #include "drawing/geometry/polygons.h"
 #include "drawing/pictures/picture_pixels.h"
 #include "drawing/pictures/picture_recorder.h"
 #include "drawing/pictures/recorder_state.h"
+#include "drawing/ports/pattern_types.h"
 #include "drawing/ports/ports.h"
 #include "frame/memory.h"
 
@@ -93,7 +95,7 @@ void recordPattern(PictureRecorder& recorder, const DrawingPort& port, const Pat
   RecordedPattern& recorded = recorder.*place.recorded;
   PixelPattern** const pixels = port.isColor() ? port.*place.pixels : nullptr;
   if (port.isColor() && !pixels) return;
-  if (pixels && (*pixels)->type != 0) {
+  if (pixels && (*pixels)->type != patternType::bits) {
     std::vector<std::uint8_t> stored = storedPixelPattern(pixels);
     if (recorded.pixels == stored) return;
     recordPictureOpcode(place.pixelOpcode);

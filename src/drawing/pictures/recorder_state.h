@@ -2,9 +2,13 @@
 // changes are written.
 #pragma once
 
+#include <lumenfold/colors.h>
+#include <lumenfold/transfers.h>
 #include <lumenfold/pictures.h>
 
 #include <vector>
+
+#include "drawing/colors/brightness.h"
 
 namespace lumenfold {
 
@@ -24,17 +28,17 @@ struct PictureRecorder {
 
   ScanRegion** clip;
   PointVH origin;
-  std::uint32_t foregroundValue = 33, backgroundValue = 30;
-  RGBTriple foreground{}, background{0xFFFF, 0xFFFF, 0xFFFF};
+  std::uint32_t foregroundValue = blackColor, backgroundValue = whiteColor;
+  RGBTriple foreground = blackRGB, background = whiteRGB;
   RGBTriple operationColor{}, highlightColor{};
   RecordedPattern penPattern, backPattern, fillPattern;
   PointVH penSize{1, 1};
-  std::uint16_t penMode = 8;
+  std::uint16_t penMode = patternCopy;
   PointVH ovalSize{};
   Rectangle lastRect{};
   PointVH lineEnd{};
 
-  std::uint16_t font = 0, textMode = 1, textSize = 0;
+  std::uint16_t font = 0, textMode = sourceOr, textSize = 0;
   std::uint8_t face = 0;
   FixedPoint spaceExtra = 0;
   std::int16_t characterExtra = 0;

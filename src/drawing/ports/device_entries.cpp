@@ -125,22 +125,17 @@ bool mayChange(const ColorEntry& entry) {
   return !(entry.value & reservedEntry) || client == anybody || entry.value >> 8 == client;
 }
 
-/// Places from `start` on, or where each entry's own value says.
-int placeOf(std::int16_t start, int i, const ColorEntry& entry) {
-  return start >= 0 ? start + i : entry.value & 0xFF;
-}
-
 void setDeviceEntries(std::int16_t start, std::int16_t last, ColorEntry* entries) {
   if (!isIndexedDevice()) return;
   if (drawingState().initialized) drawingGlobals().flags |= 1 << 4;
   for (int i = 0; i <= last; ++i) {
-    const ColorEntry* entry = deviceEntry(placeOf(start, i, entries[i]));
+    const ColorEntry* entry = deviceEntry(placeOfEntry(start, i, entries[i]));
     if (!entry) return;
     if (!mayChange(*entry)) return setDrawingError(colorProtectedError);
   }
   bool changed = false;
   for (int i = 0; i <= last; ++i) {
-    RGBTriple& color = deviceEntry(placeOf(start, i, entries[i]))->color;
+    RGBTriple& color = deviceEntry(placeOfEntry(start, i, entries[i]))->color;
     changed |= color != entries[i].color;
     color = entries[i].color;
   }

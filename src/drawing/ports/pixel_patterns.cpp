@@ -18,7 +18,9 @@
 #include <lumenfold/resources.h>
 
 #include "drawing/colors/colors.h"
+#include "drawing/geometry/stored_rectangles.h"
 #include "drawing/ports/drawing_state.h"
+#include "drawing/ports/pattern_types.h"
 #include "drawing/ports/pixel_maps.h"
 #include "drawing/ports/ports.h"
 #include "frame/memory.h"
@@ -71,7 +73,7 @@ PixelPattern** newPixelPattern() {
   if (pattern) {
     PixelMap** map = NewPixelMap();
     (*pattern)->map = map;
-    (*pattern)->type = 1;
+    (*pattern)->type = patternType::pixels;
     (*pattern)->oneBitPattern = drawingGlobals().grey;
     if (addPatternData(pattern, sizeof(BitPattern8))) return pattern;
     disposeParts(pattern);
@@ -134,7 +136,7 @@ void makeRGBPattern(PixelPattern** pattern, const RGBTriple* given) {
   setPatternMap(map, 2);
   destroyRecord(map.link);
   (*(*pattern)->map)->link = nullptr;
-  (*pattern)->type = 2;
+  (*pattern)->type = patternType::oneColor;
   (*pattern)->expandedDepth = -1;
   (*pattern)->oneBitPattern = drawingGlobals().grey;
 }
@@ -154,9 +156,7 @@ StoredPixelMap readPixelMap(BigEndianReader& in) {
   PixelMap& map = stored.map;
   in.skip(4);
   map.rowBytes = in.u16();
-  for (std::int16_t Rectangle::*edge :
-       {&Rectangle::top, &Rectangle::left, &Rectangle::bottom, &Rectangle::right})
-    map.bounds.*edge = in.i16();
+  map.bounds = readRectangle(in);
   map.storage = in.u16();
   map.packType = in.u16();
   map.packSize = in.i32();
@@ -305,7 +305,7 @@ PixelPattern** newLibraryPattern() {
     return nullptr;
   }
   setPatternMap(**map, 1);
-  (*pattern)->type = 0;
+  (*pattern)->type = patternType::bits;
   return pattern;
 }
 
@@ -322,7 +322,7 @@ constexpr std::uint8_t ditherRows[8][4] = {{0xFF, 0xFF, 0xFF, 0xFF}, {0xFF, 0x77
                                            {0x00, 0x22, 0x00, 0x88}, {0x00, 0x00, 0x00, 0x00}};
 
 BitPattern8 approximate(PixelPattern** pattern) {
-  if ((*pattern)->type != 2) return (*pattern)->oneBitPattern;
+  if ((*pattern)->type != patternType::oneColor) return (*pattern)->oneBitPattern;
   const RGBTriple c = colorOfPattern(pattern);
   const std::uint64_t luminance = 19660ull * c.red + 38666ull * c.green + 7208ull * c.blue;
   const auto& rows = ditherRows[std::min<std::uint64_t>(luminance >> 29, 7)];
@@ -340,7 +340,7 @@ void setPatternField(DrawingPort& port, PatternField field, const BitPattern8& g
     return;
   }
   PixelPattern**& place = pixelPatternOf(port, field);
-  if (!place || (*place)->type != 0) {
+  if (!place || (*place)->type != patternType::bits) {
     PixelPattern** fresh = newLibraryPattern();
     if (!fresh) return;
     place = fresh;
@@ -357,7 +357,7 @@ void setPatternField(DrawingPort& port, PatternField field, PixelPattern** patte
   }
   PixelPattern**& place = pixelPatternOf(port, field);
   if (place == pattern) return;
-  if (place && (*place)->type == 0) DisposePixelPattern(place);
+  if (place && (*place)->type == patternType::bits) DisposePixelPattern(place);
   place = pattern;
 }
 

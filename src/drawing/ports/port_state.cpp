@@ -3,6 +3,7 @@
 #include <lumenfold/transfers.h>
 
 #include "drawing/geometry/rectangles.h"
+#include "drawing/ports/pattern_types.h"
 #include "drawing/ports/ports.h"
 #include "frame/operations.h"
 
@@ -91,7 +92,7 @@ void copyPenSettings(DrawingPort& port, PenSettings* out) {
   *out = {.location = port.penLocation, .size = port.penSize, .mode = port.penMode};
   if (!port.isColor()) {
     out->pattern = port.penPattern;
-  } else if (port.penPixelPattern && (*port.penPixelPattern)->type == 0) {
+  } else if (port.penPixelPattern && (*port.penPixelPattern)->type == patternType::bits) {
     out->pattern = (*port.penPixelPattern)->oneBitPattern;
   } else {
     out->mode |= penHasPixelPattern;

@@ -9,6 +9,7 @@
 
 #include "drawing/colors/colors.h"
 #include "drawing/ports/devices.h"
+#include "drawing/ports/pattern_types.h"
 #include "drawing/ports/pixel_maps.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
@@ -108,7 +109,7 @@ void releaseDrawingPort(DrawingPort* port) {
 void disposeLibraryPatterns(DrawingPort& port) {
   for (const PatternField field : patternFields) {
     PixelPattern** pattern = pixelPatternOf(port, field);
-    if (pattern && (*pattern)->type == 0) DisposePixelPattern(pattern);
+    if (pattern && (*pattern)->type == patternType::bits) DisposePixelPattern(pattern);
     pixelPatternOf(port, field) = nullptr;
   }
 }

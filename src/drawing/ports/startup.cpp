@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "drawing/colors/brightness.h"
 #include "drawing/colors/colors.h"
 #include "drawing/pictures/picture_reader.h"
 #include "drawing/ports/devices.h"
@@ -94,8 +95,8 @@ void resetGlobals() {
   all.cursorDevice = all.transferDevice = all.mainDevice = all.deviceList = nullptr;
   all.cursorShield = {};
   all.screenBase = nullptr;
-  all.defaultForeColor = {0, 0, 0};
-  all.defaultBackColor = {0xFFFF, 0xFFFF, 0xFFFF};
+  all.defaultForeColor = blackRGB;
+  all.defaultBackColor = whiteRGB;
 }
 
 ErrorCode makeMainDevice() {
@@ -116,7 +117,7 @@ ErrorCode makeMainDevice() {
 
 /// Describes ports whose pixels suit no screen.
 void makeTransferDevice() {
-  GraphicsDevice** device = NewGraphicsDevice(0, -1);
+  GraphicsDevice** device = NewGraphicsDevice(0, deviceMode::none);
   if (device) ResizeHandle(asHandle(mapOf(device).colorTable), colorTableSize(257));
   globals().transferDevice = device;
 }

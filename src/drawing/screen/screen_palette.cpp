@@ -117,10 +117,6 @@ void noteRealisedColors(GraphicsDevice** device) {
   realised = nullptr;
 }
 
-std::size_t placeOf(std::int16_t first, int i, const ColorEntry& entry) {
-  return static_cast<std::size_t>(first >= 0 ? first + i : entry.value & 0xFF);
-}
-
 }  // namespace
 
 void takeSystemPalette(ColorLookupTable** table) {
@@ -142,7 +138,7 @@ void showScreenColors(std::int16_t first, std::int16_t last, ColorEntry* entries
   const auto forEachGiven = [&](ColorLookupTable** table, auto act) {
     const std::span<ColorEntry> all = entriesOf(table);
     for (int i = 0; i <= last; ++i)
-      if (const std::size_t place = placeOf(first, i, entries[i]); place < all.size())
+      if (const int place = placeOfEntry(first, i, entries[i]); place < std::ssize(all))
         act(all[place].color, entries[i].color);
   };
   forEachGiven(wanted, [](RGBTriple& shown, const RGBTriple& given) { shown = given; });

@@ -11,6 +11,7 @@
 
 #include "blit/rows/transfer_colors.h"
 #include "blit/transfers/transfer_core.h"
+#include "drawing/colors/brightness.h"
 #include "drawing/colors/colors.h"
 #include "drawing/geometry/mapping.h"
 #include "drawing/geometry/rectangles.h"
@@ -145,9 +146,8 @@ const ScreenRow& rowOf(const PixelMapDescriptor& map) {
 /// Whether a copy into the port is nothing but a copy: not recorded, hidden, coloured, or a
 /// client's business.
 bool drawsPlainly(const DrawingPort& port) {
-  constexpr RGBTriple black{0, 0, 0}, white{0xFFFF, 0xFFFF, 0xFFFF};
   const bool blackOnWhite =
-      port.isColor() ? port.foregroundColor == black && port.backgroundColor == white
+      port.isColor() ? port.foregroundColor == blackRGB && port.backgroundColor == whiteRGB
                      : port.foregroundValue == blackColor && port.backgroundValue == whiteColor;
   return blackOnWhite && port.penVisibility >= 0 && !port.pictureRecording &&
          procedureOf<&DrawingProcRecord::bits>(port) == DefaultBitsProc &&

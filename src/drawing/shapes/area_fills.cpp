@@ -156,7 +156,7 @@ class MatchingDevice {
  private:
   CurrentDeviceScope restore_;
   ColorSearchProc match_;
-  GraphicsDevice** device_ = NewGraphicsDevice(0, -1);
+  GraphicsDevice** device_ = NewGraphicsDevice(0, deviceMode::none);
 };
 
 struct OneBitImage {

@@ -4,6 +4,8 @@
 
 #include <lumenfold/types.h>
 
+#include "frame/wide_math.h"
+
 namespace lumenfold {
 
 /// Columns per row from one point to the other; they lie on different rows.
@@ -59,7 +61,6 @@ class OvalStepper {
 
  private:
   // Squares of coordinates with 32 fractional bits
-  __extension__ using Integer128 = __int128;
   constexpr std::int64_t reached() const { return static_cast<std::int64_t>(sum_ >> 32); }
 
   std::int64_t rowTerm_, target_;

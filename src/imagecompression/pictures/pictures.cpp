@@ -10,6 +10,7 @@
 #include <lumenfold/shapes.h>
 
 #include "drawing/colors/colors.h"
+#include "drawing/geometry/stored_rectangles.h"
 #include "drawing/ports/pixel_maps.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
@@ -21,8 +22,6 @@ namespace {
 
 constexpr std::int16_t extendedHeader = -2;
 using PictureHead = std::array<std::uint8_t, 40>;
-
-Rectangle readRectangle(BigEndianReader& in) { return {in.i16(), in.i16(), in.i16(), in.i16()}; }
 
 PictureHeaderParams plainHeaderOf(const Rectangle& frame) {
   return {frame, screenResolution, screenResolution, extendedHeader, 0, 0};
@@ -92,7 +91,7 @@ PictureStart pictureStartOf(std::uint16_t size, const Rectangle& frame) {
   PictureStart start;
   BigEndianWriter out(start);
   out.u16(size);
-  for (const std::int16_t edge : {frame.top, frame.left, frame.bottom, frame.right}) out.i16(edge);
+  writeRectangle(out, frame);
   return start;
 }
 

@@ -9,6 +9,7 @@
 #include <lumenfold/transfers.h>
 
 #include "drawing/ports/devices.h"
+#include "drawing/ports/pixel_formats.h"
 #include "frame/memory.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"
@@ -69,7 +70,7 @@ bool isActiveScreen(GraphicsDevice** device) {
 // ---- The buffer --------------------------------------------------------------------------------
 
 FourCharacterCode bufferFormatFor(const PixelMap& screen) {
-  const FourCharacterCode format = screen.format ? screen.format : screen.pixelSize;
+  const FourCharacterCode format = formatOf(screen);
   return format == 24 || format == pixelFormat::bgr24 ? pixelFormat::bgra : format;
 }
 

@@ -15,6 +15,7 @@
 #include "drawing/screen/screen_access.h"
 #include "frame/hooks.h"
 #include "platform/gdi/direct_draw.h"
+#include "support/test_windows.h"
 
 using namespace lumenfold;
 namespace desktop = platform::desktop;
@@ -315,15 +316,16 @@ TEST_F(Display, IsFoundAgainWhenItHasChanged) {
 }
 
 TEST_F(Display, ScrollsWhatShowsNow) {
-  ASSERT_NO_FATAL_FAILURE(restart({.width = 100, .height = 50}, accessFlag::directDraw));
-  static constexpr Rectangle all{0, 0, 50, 100}, leftHalf{0, 0, 50, 50};
-  hooks::noticeWindowChange = [](DrawingPort* port) {  // another window has covered the rest
-    SetRegionToRect(port->visibleRegion, &leftHalf);
-    return windowUncoveredNotice;
-  };
+  ASSERT_NO_FATAL_FAILURE(restart({.width = 300, .height = 200}, accessFlag::directDraw));
+  const TestWindow window({50, 20, 100, 120});
+  window.paint({});
+  // A window of which the library hasn't heard covers the right half.
+  const platform::HWND cover = platform::CreateWindowExA(
+      0, "Static", "", platform::WS_POPUP | platform::WS_VISIBLE, window.client().left + 50, 0, 200,
+      200, nullptr, nullptr, nullptr, nullptr);
   ScanRegion** update = NewEmptyRegion();
-  ScrollRectangle(&all, 0, 10, update);
-  hooks::noticeWindowChange = nullptr;
+  ScrollRectangle(&window->portRect, 0, 10, update);
+  platform::DestroyWindow(cover);
   EXPECT_EQ((*update)->box, (Rectangle{0, 0, 10, 50}));
   DisposeRegionHandle(update);
 }
