@@ -1,4 +1,4 @@
-// Rectangles from plain numbers, and the scopes in which a controller draws.
+// Places in ports and on the screen, and the scopes in which a controller draws.
 #pragma once
 
 #include <lumenfold/offscreen.h>
@@ -6,23 +6,14 @@
 
 #include <memory>
 
+#include "drawing/geometry/rectangles.h"
 #include "drawing/ports/ports.h"
 #include "movie/display/regions.h"
-#include "toolbox/dialogs/placing.h"
 
 namespace lumenfold::controller {
 
-constexpr std::int16_t coordinate(std::int64_t value) {
-  return static_cast<std::int16_t>(std::clamp<std::int64_t>(value, INT16_MIN, INT16_MAX));
-}
-constexpr Rectangle rect(int top, int left, int bottom, int right) {
-  return {coordinate(top), coordinate(left), coordinate(bottom), coordinate(right)};
-}
-constexpr Rectangle inset(const Rectangle& r, int dh, int dv) {
-  return rect(r.top + dv, r.left + dh, r.bottom - dv, r.right - dh);
-}
 constexpr Rectangle columns(const Rectangle& r, int left, int right) {
-  return rect(r.top, left, r.bottom, right);
+  return rectangleOf(r.top, left, r.bottom, right);
 }
 inline Rectangle united(Rectangle a, const Rectangle& b) {
   enlarge(a, b);
@@ -32,7 +23,7 @@ inline Rectangle united(Rectangle a, const Rectangle& b) {
 /// From a port's coordinates to the screen's.
 inline PointVH screenOffsetOf(const DrawingPort* port) {
   const Rectangle& bounds = pixelsOf(*port)->bounds;
-  return {coordinate(-bounds.top), coordinate(-bounds.left)};
+  return {coordinateOf(-bounds.top), coordinateOf(-bounds.left)};
 }
 inline Rectangle onScreen(const Rectangle& local, const DrawingPort* port) {
   const PointVH by = screenOffsetOf(port);
@@ -40,7 +31,7 @@ inline Rectangle onScreen(const Rectangle& local, const DrawingPort* port) {
 }
 inline PointVH localIn(const DrawingPort* port, PointVH global) {
   const PointVH by = screenOffsetOf(port);
-  return {coordinate(global.v - by.v), coordinate(global.h - by.h)};
+  return {coordinateOf(global.v - by.v), coordinateOf(global.h - by.h)};
 }
 
 /// The outer pixels of a region.

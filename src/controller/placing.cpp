@@ -83,7 +83,7 @@ void placeMovie(Controller& c, const Rectangle* given, std::uint32_t flags) {
   const Rectangle before = boxOf(c.movie);
   Rectangle room = given ? *given : before, box = room;
   if (c.bar.attached && !atTopLeft)
-    room.bottom = coordinate(std::max<int>(room.top, room.bottom - controllerBarHeight));
+    room.bottom = coordinateOf(std::max<int>(room.top, room.bottom - controllerBarHeight));
   if (isEmpty(before)) {
     if (widthOf(room) != 0) c.bar.sizelessWidth = widthOf(room);
     if (!atTopLeft)
@@ -207,7 +207,7 @@ std::int32_t position(Controller& c, const Rectangle* movie, const Rectangle* ba
   ErrorCode result = noError;
   if (bar && !c.bar.attached) {
     const int spare = heightOf(*bar) - controllerBarHeight, top = bar->top + std::max(spare, 0) / 2;
-    c.bar.bounds = rect(top, bar->left, top + controllerBarHeight, bar->right);
+    c.bar.bounds = rectangleOf(top, bar->left, top + controllerBarHeight, bar->right);
     if (spare != 0) result = controllerHeightError;
   }
   if (c.movie) placeMovie(c, movie, flags);
@@ -264,10 +264,10 @@ std::int32_t getBoundsRect(Controller& c, Rectangle* out) {
 std::int32_t setBoundsRect(Controller& c, const Rectangle* bounds) {
   Rectangle room = *bounds;
   if (c.bar.attached) {
-    room.bottom = coordinate(room.bottom - controllerBarHeight);
+    room.bottom = coordinateOf(room.bottom - controllerBarHeight);
     return MovieControllerPosition(c.target, &room, nullptr, placeAtTopLeft | placeFilling);
   }
-  room.bottom = coordinate(std::max<int>(room.bottom, room.top + controllerBarHeight));
+  room.bottom = coordinateOf(std::max<int>(room.bottom, room.top + controllerBarHeight));
   return MovieControllerPosition(c.target, nullptr, &room, 0);
 }
 
@@ -350,7 +350,7 @@ bool updateWindow(Controller& c, DrawingPort* port) {
   const Region wanted = Region::copyOf(window->updateRegion);
   if (!wanted) return false;
   const PointVH corner = screenOffsetOf(window);
-  OffsetRegion(wanted, coordinate(-corner.h), coordinate(-corner.v));
+  OffsetRegion(wanted, coordinateOf(-corner.h), coordinateOf(-corner.v));
   WindowBeginUpdate(window);
   if (showsMovie) MovieUpdateDisplay(c.movie);
   WindowEndUpdate(window);

@@ -66,14 +66,15 @@ TEST(BarLayout, AgreesWithAPlainModelAtEveryWidth) {
       const BarWishes wishes{bool(set & 1), bool(set & 2), bool(set & 4), bool(set & 8),
                              set & 16 ? 70 : 0};
       Edges found;
-      for (int part = 0; const Rectangle& place : layOutBar(rect(5, 0, 21, width), wishes).parts) {
+      for (int part = 0;
+           const Rectangle& place : layOutBar(rectangleOf(5, 0, 21, width), wishes).parts) {
         if (!isEmpty(place)) found[part] = {place.left, place.right};
         ++part;
       }
       ASSERT_EQ(found, plainLayout(width, wishes)) << width << " wide, set " << set;
     }
   }
-  const TimeLine stuck{rect(0, 30, 16, 40), {7, 100}};
+  const TimeLine stuck{rectangleOf(0, 30, 16, 40), {7, 100}};
   EXPECT_EQ(stuck.timeAt(35), 7);
   EXPECT_EQ(stuck.thumbAt(50).left, 31);
 }
@@ -83,7 +84,7 @@ TEST_F(Player, TheThumbMovesAloneAndAtMostTwiceASecond) {
   open();
   Rectangle line;
   EXPECT_TRUE(act(action::getSliderRect, &line));
-  EXPECT_EQ(line, rect(height, 35, height + 16, 285));
+  EXPECT_EQ(line, rectangleOf(height, 35, height + 16, 285));
   const auto thumbLeft = [&] {  // its side is the only run of that shade in this row
     for (int h = 31; h < 290; ++h)
       if (pixel(h, barRow) == 0x464646) return h;
@@ -95,7 +96,7 @@ TEST_F(Player, TheThumbMovesAloneAndAtMostTwiceASecond) {
   }
   goTo(0);
   act(action::play, fixedOne), idleFor(10);
-  const Rectangle mark = rect(height, 200, height + 16, 210);
+  const Rectangle mark = rectangleOf(height, 200, height + 16, 210);
   SetCurrentPort(window);
   PaintRectangle(&mark);
   std::set<int> places;
@@ -132,18 +133,19 @@ TEST_F(Player, PlacesMovieAndBar) {
     MovieControllerGetBoundsRect(controller, &room);
     return room;
   };
-  EXPECT_EQ(boundsAfter(rect(10, 20, 210, 220), placeAtTopLeft), rect(10, 20, 146, 180));
-  EXPECT_EQ(boundsAfter(rect(0, 0, 216, 200), 0), rect(40, 20, 176, 180));
-  EXPECT_EQ(boundsAfter(rect(0, 0, 216, 82), 0), rect(70, 1, 146, 81));
-  EXPECT_EQ(boundsAfter(rect(0, 0, 100, 200), placeFilling), rect(0, 0, 100, 200));
-  EXPECT_EQ(boundsAfter(rect(5, 5, 125, 165), placeAtTopLeft | newControllerWithFrame),
-            rect(4, 4, 142, 166));
+  EXPECT_EQ(boundsAfter(rectangleOf(10, 20, 210, 220), placeAtTopLeft),
+            rectangleOf(10, 20, 146, 180));
+  EXPECT_EQ(boundsAfter(rectangleOf(0, 0, 216, 200), 0), rectangleOf(40, 20, 176, 180));
+  EXPECT_EQ(boundsAfter(rectangleOf(0, 0, 216, 82), 0), rectangleOf(70, 1, 146, 81));
+  EXPECT_EQ(boundsAfter(rectangleOf(0, 0, 100, 200), placeFilling), rectangleOf(0, 0, 100, 200));
+  EXPECT_EQ(boundsAfter(rectangleOf(5, 5, 125, 165), placeAtTopLeft | newControllerWithFrame),
+            rectangleOf(4, 4, 142, 166));
 
   MovieControllerSetAttached(controller, false);
-  Rectangle bar = rect(150, 10, 160, 300);
+  Rectangle bar = rectangleOf(150, 10, 160, 300);
   EXPECT_EQ(MovieControllerPosition(controller, nullptr, &bar, 0), controllerHeightError);
   MovieControllerGetBoundsRect(controller, &bar);
-  EXPECT_EQ(bar, rect(150, 10, 166, 300));
+  EXPECT_EQ(bar, rectangleOf(150, 10, 166, 300));
   MovieControllerRemoveMovie(controller);
   EXPECT_EQ(MovieControllerSetDuration(controller, -1), parameterError);
   MovieControllerSetDuration(controller, 100);

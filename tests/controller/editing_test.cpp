@@ -275,7 +275,7 @@ TEST_F(Editor, ADragHasAnImageAndExportedForms) {
   goTo(610);
   user.click(at(100, 30)).wait(600), run();
   const platform::POINT corner = at(100, 19);
-  EXPECT_EQ(service.bounds, rect(corner.y, corner.x, corner.y + 22, corner.x + 120));
+  EXPECT_EQ(service.bounds, rectangleOf(corner.y, corner.x, corner.y + 22, corner.x + 120));
   EXPECT_EQ(service.maskBox, service.bounds);
   EXPECT_EQ(service.firstPixel >> 10 & 31, frameColor(video, 10) >> 19);
   std::string offered, exported;

@@ -5,7 +5,6 @@
 #include <lumenfold/shapes.h>
 
 #include "drawing/geometry/rectangles.h"
-#include "drawing/geometry/stored_rectangles.h"
 #include "drawing/ports/drawing_state.h"
 #include "drawing/ports/ports.h"
 #include "frame/fixed_math.h"
@@ -57,13 +56,6 @@ AtomBytes bytesOfColor(const RGBTriple& color) {
   BigEndianWriter out(bytes);
   for (const std::uint16_t component : {color.red, color.green, color.blue}) out.u16(component);
   return bytes;
-}
-
-Rectangle storedPictureFrame(std::span<const std::uint8_t> picture) {
-  BigEndianReader in(picture);
-  in.skip(sizeof(std::uint16_t));
-  const Rectangle frame = readRectangle(in);
-  return in.failed() ? Rectangle{} : frame;
 }
 
 Rectangle fittedWithin(const Rectangle& area, const Rectangle& frame) {

@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "controller/atom_dialogs/parameters.h"
+#include "drawing/pictures/picture_frame.h"
 #include "imagecompression/owned.h"
 
 namespace lumenfold {
@@ -17,8 +18,6 @@ inline constexpr Rectangle wellBounds{0, 0, 45, 80};
 RGBTriple storedColor(std::span<const std::uint8_t> bytes);
 AtomBytes bytesOfColor(const RGBTriple& color);
 
-/// Empty for what is too short to have one.
-Rectangle storedPictureFrame(std::span<const std::uint8_t> picture);
 /// As large as it gets with its proportions, and centred. Empty when either is.
 Rectangle fittedWithin(const Rectangle& area, const Rectangle& frame);
 

@@ -68,13 +68,7 @@ std::unique_ptr<Artwork> loadArtwork(InstanceReference self) {
   return artwork;
 }
 
-RGBTriple systemColor(std::int32_t which) {
-  const std::uint32_t color = platform::GetSysColor(which);
-  const auto widened = [color](int shift) {
-    return static_cast<std::uint16_t>((color >> shift & 0xFF) * 0x101);
-  };
-  return {widened(0), widened(8), widened(16)};
-}
+RGBTriple systemColor(std::int32_t which) { return colorOfNative(platform::GetSysColor(which)); }
 
 }  // namespace
 

@@ -56,7 +56,7 @@ void zoomOutline(const Controller& c, const Rectangle& from, const Rectangle& to
     Rectangle outline = from;
     for (const auto edge :
          {&Rectangle::top, &Rectangle::left, &Rectangle::bottom, &Rectangle::right})
-      outline.*edge = coordinate(from.*edge + (to.*edge - from.*edge) * frame / lastFrame);
+      outline.*edge = coordinateOf(from.*edge + (to.*edge - from.*edge) * frame / lastFrame);
     outline = onScreen(outline, window);
     FrameRectangle(&outline);
   };

@@ -61,7 +61,8 @@ void paintCell(const Controller& c, int cell, const Rectangle& place, bool press
     map.colorTable = c.bar.colors.get();
   }
   const int width = cell >= thumbCell && cell <= listLeftCell ? thumbWidth : cellSize;
-  const Rectangle from = movedTo(rect(0, 0, cellSize, width), cell * cellSize, pressed * cellSize);
+  const Rectangle from =
+      movedTo(rectangleOf(0, 0, cellSize, width), cell * cellSize, pressed * cellSize);
   TransferBits(&map, &currentPort()->bitmap, &from, &place, sourceCopy, mask);
 }
 
@@ -164,9 +165,10 @@ void paintAll(Controller& c) {
 
 Rectangle boundsBelow(const Controller& c, const Rectangle& box) {
   const int bottom = box.bottom + controllerBarHeight;
-  if (widthOf(box) <= 0) return rect(box.bottom, box.left, bottom, box.left + c.bar.sizelessWidth);
+  if (widthOf(box) <= 0)
+    return rectangleOf(box.bottom, box.left, bottom, box.left + c.bar.sizelessWidth);
   const int frame = !c.has(controllerFlag::noMovieFrame);
-  return rect(box.bottom, box.left - frame, bottom, box.right + frame);
+  return rectangleOf(box.bottom, box.left - frame, bottom, box.right + frame);
 }
 
 std::uint32_t seedOf(GraphicsDevice** device) {

@@ -76,7 +76,8 @@ TimeValue TimeLine::timeAt(int place) const {
 
 Rectangle badgeIn(const Rectangle& display) {
   constexpr int size = 32, margin = 6;
-  return movedTo(rect(0, 0, size, size), display.left + margin, display.bottom - margin - size);
+  return movedTo(rectangleOf(0, 0, size, size), display.left + margin,
+                 display.bottom - margin - size);
 }
 
 }  // namespace lumenfold::controller

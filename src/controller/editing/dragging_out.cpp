@@ -53,7 +53,7 @@ OwnedWorld offerImage(Controller& c) {
   const int width = std::min({widthOf(box), widest, highest * widthOf(box) / heightOf(box)});
   const int height = width * heightOf(box) / widthOf(box);
   const Rectangle place =
-      onScreen(movedTo(rect(0, 0, height, width), box.left + (widthOf(box) - width) / 2,
+      onScreen(movedTo(rectangleOf(0, 0, height, width), box.left + (widthOf(box) - width) / 2,
                        box.top + (heightOf(box) - height) / 2),
                c.display.window);
   OwnedWorld world = newWorld(pixelFormat::little555, place, nullptr);

@@ -25,7 +25,7 @@ Rectangle roomAround(PointVH point) {
   for (GraphicsDevice** each = GetDeviceListHead(); each; each = GetNextDeviceInList(each))
     if (isInside(point, (*each)->rect)) screen = each;
   Rectangle room = (*screen)->rect;
-  if (screen == GetMainScreenDevice()) room.top = coordinate(room.top + GetMenuBarHeightGlobal());
+  if (screen == GetMainScreenDevice()) room.top = coordinateOf(room.top + GetMenuBarHeightGlobal());
   return room;
 }
 
@@ -163,8 +163,8 @@ class ChapterMenu {
   }
 
   Rectangle rowsOf(std::size_t first, std::size_t end) const {
-    return rect(static_cast<int>(first) * rowHeight_, 0, static_cast<int>(end) * rowHeight_,
-                widthOf(anchor_));
+    return rectangleOf(static_cast<int>(first) * rowHeight_, 0, static_cast<int>(end) * rowHeight_,
+                       widthOf(anchor_));
   }
 
   FontInfo font_;
@@ -210,11 +210,11 @@ PopUp::PopUp(Rectangle place, PointVH point) {
   const int width = widthOf(place), height = std::min(heightOf(place), heightOf(room));
   const int left = std::max<int>(room.left, std::min<int>(place.left, room.right - width));
   const int top = std::max<int>(room.top, std::min<int>(place.top, room.bottom - height));
-  place = movedTo(rect(0, 0, height, width), left - border, top - border);
+  place = movedTo(rectangleOf(0, 0, height, width), left - border, top - border);
   window_ = CreateNativeWindow(nullptr, &place, CountedString(), false, windowFrame::plain, inFront,
                                false, 0);
   if (!window_) return;
-  SizeWindowRecord(window_, coordinate(width), coordinate(height), false);
+  SizeWindowRecord(window_, coordinateOf(width), coordinateOf(height), false);
   ShowHideWindow(window_, showAsToolWindow);
 }
 
@@ -233,7 +233,7 @@ void trackVolume(Controller& c, PointVH point, std::uint16_t modifiers) {
   }
   const int atPress = current > loudest ? loudest - 1 : std::max(current, 0);
   const VolumeSlider slider(c, loudest);
-  const Rectangle click = onScreen(rect(point.v, point.h, 0, 0), c.bar.window);
+  const Rectangle click = onScreen(rectangleOf(point.v, point.h, 0, 0), c.bar.window);
   const int left = onScreen(c.part(volumeButton), c.bar.window).left;
   const PopUp window(movedTo(slider.frame(), left, click.top - slider.rowOf(atPress)),
                      {click.top, click.left});

@@ -30,14 +30,14 @@ PointVH sizeFor(PointVH wanted, const Rectangle& natural, const Rectangle& limit
     height = heightOf(natural) * scale;
   }
   const auto within = [](std::int64_t length, std::int16_t least, std::int16_t most) {
-    return std::max(least, std::min(coordinate((length + fixedOne / 2) >> 16), most));
+    return std::max(least, std::min(coordinateOf((length + fixedOne / 2) >> 16), most));
   };
   return {within(height, limits.top, limits.bottom), within(width, limits.left, limits.right)};
 }
 
 void flashOutline(const Controller& c, Rectangle box, bool isNatural) {
   constexpr std::int16_t boldPen = 3, ticks = 3;
-  box.bottom = coordinate(box.bottom + controllerBarHeight);
+  box.bottom = coordinateOf(box.bottom + controllerBarHeight);
   const Painting painting(c.bar.window, c.display.controllerClip);
   SetPenMode(patternXor);
   if (isNatural) SetPenSize(boldPen, boldPen);
@@ -51,9 +51,10 @@ void resize(Controller& c, PointVH point, std::uint16_t modifiers) {
   Rectangle natural = {};
   MovieGetNaturalBox(c.movie, &natural);
   const bool sizeless = isEmpty(natural);
-  const PointVH wanted{coordinate(point.v - before.top), coordinate(point.h - before.left)};
+  const PointVH wanted{coordinateOf(point.v - before.top), coordinateOf(point.h - before.left)};
   const PointVH size = sizeFor(wanted, natural, c.bar.sizeLimits, modifiers);
-  const Rectangle box = movedTo(rect(0, 0, sizeless ? 0 : size.v, size.h), before.left, before.top);
+  const Rectangle box =
+      movedTo(rectangleOf(0, 0, sizeless ? 0 : size.v, size.h), before.left, before.top);
   if (sizeless ? size.h == c.bar.sizelessWidth : box == before) return;
   flashOutline(c, box, movedTo(natural, box.left, box.top) == box);
   if (sizeless) {

@@ -71,7 +71,8 @@ void readChapters(Controller& c) {
   const InPort port(c.display.window);
   const ChapterFont font;
   for (const Chapter& chapter : chapters.all) {
-    const int width = MeasureTextSpan(chapter.name.data(), 0, coordinate(std::ssize(chapter.name)));
+    const int width =
+        MeasureTextSpan(chapter.name.data(), 0, coordinateOf(std::ssize(chapter.name)));
     chapters.listWidth = std::max(chapters.listWidth, width + 2 * chapterListMargin);
   }
 }
@@ -100,11 +101,11 @@ ChapterFont::~ChapterFont() { setFont(font_, size_, mode_, face_); }
 
 void drawChapterName(const Chapter& chapter, const Rectangle& room, int baseLine) {
   CountedString name(chapter.name);
-  TruncateCountedTextToWidth(coordinate(widthOf(room)), name, truncateAtEnd);
+  TruncateCountedTextToWidth(coordinateOf(widthOf(room)), name, truncateAtEnd);
   const std::string_view text = name.view();
-  const std::int16_t length = coordinate(std::ssize(text));
-  MovePenTo(coordinate(room.left + (widthOf(room) - MeasureTextSpan(text.data(), 0, length)) / 2),
-            coordinate(baseLine));
+  const std::int16_t length = coordinateOf(std::ssize(text));
+  MovePenTo(coordinateOf(room.left + (widthOf(room) - MeasureTextSpan(text.data(), 0, length)) / 2),
+            coordinateOf(baseLine));
   DrawTextNative(text.data(), 0, length);
 }
 

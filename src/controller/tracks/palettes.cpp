@@ -99,7 +99,7 @@ void setColorTable(Controller& c, ColorLookupTable** table) {
   c.palette.applied = table != nullptr;
   if (!colors) return;
   ColorPalette** palette =
-      ColorPaletteNew(coordinate((*colors)->lastIndex + 1), nullptr, paletteUsage::tolerant, 0);
+      ColorPaletteNew(coordinateOf((*colors)->lastIndex + 1), nullptr, paletteUsage::tolerant, 0);
   if (!palette) return;
   ColorTableToPalette(colors.get(), palette, entryUsage, 0);
   replacePalette(c.display.window, palette);

@@ -17,6 +17,11 @@ constexpr RGBTriple colorOfBytes(int red, int green, int blue) {
   const auto widen = [](int c) { return static_cast<std::uint16_t>((c & 0xFF) * 0x0101); };
   return {widen(red), widen(green), widen(blue)};
 }
+/// Of a platform's COLORREF, which has red in its lowest byte.
+constexpr RGBTriple colorOfNative(std::uint32_t color) {
+  const auto bits = static_cast<int>(color);
+  return colorOfBytes(bits, bits >> 8, bits >> 16);
+}
 
 /// The colour packed for direct pixels of that size, in the engine's order.
 constexpr std::uint32_t packColor(const RGBTriple& c, int pixelSize) {

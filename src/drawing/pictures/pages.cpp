@@ -8,8 +8,8 @@
 #include <utility>
 
 #include "drawing/geometry/rectangles.h"
-#include "drawing/geometry/stored_rectangles.h"
 #include "drawing/pictures/page_printer.h"
+#include "drawing/pictures/picture_frame.h"
 #include "drawing/ports/ports.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
@@ -158,15 +158,9 @@ void openPage(PagePort* page, const Rectangle* given) {
   lastError = drawingError();
 }
 
-Rectangle frameOf(RecordedPicture** picture) {
-  BigEndianReader in(bytesOf(asHandle(picture)));
-  in.skip(2);
-  return readRectangle(in);
-}
-
 /// The picture in a world of its size, which is the caller's; null with the group's error.
 DrawingPort* renderPage(RecordedPicture** picture) {
-  const Rectangle frame = frameOf(picture);
+  const Rectangle frame = storedPictureFrame(bytesOf(asHandle(picture)));
   DrawingPort* world = nullptr;
   for (const std::uint32_t flags : {worldPixelsPurgeable, std::uint32_t{0}}) {
     lastError = NewOffscreenWorld(&world, pixelFormat::bgra, &frame, nullptr, nullptr, flags);

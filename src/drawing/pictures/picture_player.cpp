@@ -10,7 +10,7 @@
 #include <algorithm>
 
 #include "blit/rows/transfer_colors.h"
-#include "drawing/geometry/stored_rectangles.h"
+#include "drawing/pictures/picture_frame.h"
 #include "drawing/pictures/picture_recorder.h"
 #include "drawing/ports/pixel_maps.h"
 #include "drawing/screen/screen_access.h"
@@ -458,8 +458,7 @@ void playPictureInRect(RecordedPicture** picture, const Rectangle* destination) 
   DrawingPort* const port = currentPort();
   const auto bytes = bytesOf(asHandle(picture));
   if (!port || bytes.size() < headerSize) return;
-  BigEndianReader header(bytes.subspan(2));
-  const Rectangle frame = readRectangle(header);
+  const Rectangle frame = storedPictureFrame(bytes);
   if (isEmpty(*destination) || isEmpty(frame)) return;
   const ScreenAccessScope access;
   ErrorCode result;

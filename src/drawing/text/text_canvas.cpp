@@ -196,8 +196,7 @@ class GrayTextScope {
  public:
   explicit GrayTextScope(DrawingPort& port) : port_(port), color_(port.foregroundColor) {
     if (port.textMode != grayishTextMode || !port.isColor()) return;
-    const auto gray = static_cast<int>(platform::GetSysColor(platform::COLOR_GRAYTEXT));
-    port.foregroundColor = colorOfBytes(gray, gray >> 8, gray >> 16);
+    port.foregroundColor = colorOfNative(platform::GetSysColor(platform::COLOR_GRAYTEXT));
     refreshPortColors(port);
   }
   ~GrayTextScope() { port_.foregroundColor = color_; }

@@ -7,12 +7,12 @@
 #include <lumenfold/preview_dialogs.h>
 
 #include "components/component_names.h"
+#include "drawing/geometry/rectangles.h"
 #include "frame/owned_handle.h"
 #include "movie/core/library_resources.h"
 #include "movie/exchange/component_search.h"
 #include "movie/exchange/output_files.h"
 #include "toolbox/dialogs/dialogs.h"
-#include "toolbox/dialogs/placing.h"
 #include "toolbox/file_dialogs/system_items.h"
 
 namespace lumenfold {

@@ -3,11 +3,11 @@
 #include <lumenfold/progress_dialog.h>
 #include <lumenfold/shapes.h>
 
+#include "drawing/geometry/rectangles.h"
 #include "imagecompression/previews/conversion.h"
 #include "movie/core/library_resources.h"
 #include "movie/preferences/preferences.h"
 #include "toolbox/dialogs/dialogs.h"
-#include "toolbox/dialogs/placing.h"
 #include "toolbox/file_dialogs/native_layout.h"
 #include "toolbox/windows/native_geometry.h"
 

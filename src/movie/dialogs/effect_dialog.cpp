@@ -37,11 +37,6 @@ enum Item : std::int16_t {
 };
 constexpr ErrorCode notHandled = unsupportedFeatureError;
 
-Rectangle inset(Rectangle bounds, std::int16_t by) {
-  InsetRectangle(&bounds, by, by);
-  return bounds;
-}
-
 }  // namespace
 
 struct EffectDialog {
@@ -74,7 +69,7 @@ struct EffectDialog {
     SetCurrentPort(dialog_);
     SetWindowReference(dialog_, toWord(this));
     DialogSetEventFilter(dialog_, noteHit);
-    area_ = inset(boundsOf(parametersItem), 10);
+    area_ = inset(boundsOf(parametersItem), 10, 10);
     DialogSetItemInfo(dialog_, parametersItem, itemKind::user, nullptr, &area_);
     // It lies over the items that effects add, and would take their clicks.
     ControlSetHilite(controlOfItem(dialog_, parametersItem), inactiveHilite);
@@ -140,7 +135,7 @@ struct EffectDialog {
   bool makeList(std::int16_t row) {
     constexpr std::int16_t scrollBarWidth = 15;
     constexpr std::uint8_t selectionFlags = 0x84;
-    Rectangle view = inset(boundsOf(listItem), 1);
+    Rectangle view = inset(boundsOf(listItem), 1, 1);
     view.right -= scrollBarWidth;
     const Rectangle cells{0, 0, static_cast<std::int16_t>(effects_.size()), 1};
     list_ = ListCreate(&view, &cells, {}, textCells, dialog_, true, false, false, true);
@@ -382,8 +377,8 @@ struct EffectDialog {
   }
 
   static void drawFocusFrame(const Rectangle& around, bool shows) {
-    const Region frame = Region::of(inset(around, -3));
-    SubtractRegions(frame, Region::of(inset(around, -1)), frame);
+    const Region frame = Region::of(inset(around, -3, -3));
+    SubtractRegions(frame, Region::of(inset(around, -1, -1)), frame);
     shows ? PaintRegion(frame) : EraseRegion(frame);
   }
 

@@ -9,6 +9,7 @@
 #include <lumenfold/text_edit.h>
 
 #include "components/component_names.h"
+#include "drawing/geometry/rectangles.h"
 #include "drawing/ports/ports.h"
 #include "frame/operations.h"
 #include "movie/containers/atom_data.h"
@@ -16,7 +17,6 @@
 #include "movie/dialogs/texts.h"
 #include "movie/exchange/component_search.h"
 #include "storage/native_text.h"
-#include "toolbox/dialogs/placing.h"
 #include "toolbox/dialogs/templates.h"
 
 namespace lumenfold {

@@ -55,16 +55,13 @@ inline void replaceRegion(ScanRegion**& field, Region region = {}) {
 
 inline Rectangle boxOf(ScanRegion** region) { return region ? (*region)->box : Rectangle{}; }
 inline bool hasArea(ScanRegion** region) { return !isEmpty(boxOf(region)); }
-inline bool meet(const Rectangle& a, const Rectangle& b) { return !isEmpty(intersection(a, b)); }
 inline bool meet(ScanRegion** a, ScanRegion** b) {
   return meet(boxOf(a), boxOf(b)) && hasArea(Region::clipped(a, b));
 }
 
 /// An empty box is replaced.
 inline void enlarge(Rectangle& box, const Rectangle& by) {
-  box = isEmpty(box) ? by
-                     : Rectangle{std::min(box.top, by.top), std::min(box.left, by.left),
-                                 std::max(box.bottom, by.bottom), std::max(box.right, by.right)};
+  box = isEmpty(box) ? by : enclosing(box, by);
 }
 
 }  // namespace lumenfold

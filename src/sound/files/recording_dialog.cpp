@@ -6,10 +6,10 @@
 
 #include <cstdio>
 
+#include "drawing/geometry/rectangles.h"
 #include "frame/owned_handle.h"
 #include "sound/files/recorder.h"
 #include "toolbox/dialogs/dialogs.h"
-#include "toolbox/dialogs/placing.h"
 #include "toolbox/windows/window_port_scope.h"
 
 namespace lumenfold {

@@ -9,6 +9,7 @@
 #include <optional>
 #include <utility>
 
+#include "drawing/geometry/rectangles.h"
 #include "toolbox/windows/native_geometry.h"
 #include "toolbox/windows/window_port_scope.h"
 
@@ -110,9 +111,5 @@ class PaintScope {
   platform::HWND window_;
   platform::PAINTSTRUCT paint_{};
 };
-
-constexpr Rectangle rectangleOf(int top, int left, int bottom, int right) {
-  return toRectangle({left, top, right, bottom});
-}
 
 }  // namespace lumenfold

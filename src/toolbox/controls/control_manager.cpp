@@ -152,8 +152,7 @@ void controlUpdateInRegion(ToolboxWindow* window, ScanRegion** region) {
   forEachControl(window, [box = (*region)->box](ControlHandle control) {
     std::uint32_t flags = 0;
     kCtrlGetFlags((*control)->component, &flags);
-    if (!(flags & kCtrlFlagNativeDraw) && !isEmpty(intersection((*control)->rectangle, box)))
-      controlDraw(control);
+    if (!(flags & kCtrlFlagNativeDraw) && meet((*control)->rectangle, box)) controlDraw(control);
   });
 }
 
@@ -173,8 +172,7 @@ void changeRectangle(ControlHandle control, Rectangle rectangle, const Request& 
 
 void controlMoveTo(ControlHandle control, std::int16_t h, std::int16_t v) {
   if (!control || (h == 0 && v == 0)) return;
-  const Rectangle old = (*control)->rectangle;
-  changeRectangle(control, offset(old, h - old.left, v - old.top), kCtrlMoved);
+  changeRectangle(control, movedTo((*control)->rectangle, h, v), kCtrlMoved);
 }
 
 void controlResize(ControlHandle control, std::int16_t width, std::int16_t height) {

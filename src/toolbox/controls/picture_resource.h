@@ -5,6 +5,7 @@
 #include <lumenfold/resources.h>
 
 #include "drawing/geometry/rectangles.h"
+#include "drawing/pictures/picture_frame.h"
 #include "frame/memory.h"
 
 namespace lumenfold {
@@ -21,14 +22,7 @@ class PictureResource {
   explicit operator bool() const { return bytesOf(handle_).size() >= frameEnd; }
 
   /// Its frame, with the top left at 0, 0.
-  Rectangle bounds() const {
-    if (!*this) return {};
-    const auto number = [bytes = bytesOf(handle_)](std::size_t at) {
-      return static_cast<std::int16_t>(bytes[at] << 8 | bytes[at + 1]);
-    };
-    const Rectangle frame{number(2), number(4), number(6), number(8)};
-    return offset(frame, -frame.left, -frame.top);
-  }
+  Rectangle bounds() const { return movedTo(storedPictureFrame(bytesOf(handle_)), 0, 0); }
 
   void draw(const Rectangle& place) const {
     if (*this) PlayPictureInRect(reinterpret_cast<RecordedPicture**>(handle_), &place);

@@ -43,8 +43,7 @@ void drawItemsIn(const ToolboxWindow* window, const Rectangle area) {
   for (const ControlHandle control : controlsOf(window)) {
     if (!isControl(control)) continue;  // a user item's procedure has disposed of it
     const ToolboxControl& record = **control;
-    if (record.visible && !(record.kindFlags & kCtrlFlagNativeDraw) &&
-        !isEmpty(intersection(record.rectangle, area)))
+    if (record.visible && !(record.kindFlags & kCtrlFlagNativeDraw) && meet(record.rectangle, area))
       ControlDraw(control);
   }
 }

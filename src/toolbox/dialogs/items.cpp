@@ -2,10 +2,10 @@
 
 #include <lumenfold/errors.h>
 
+#include "drawing/geometry/rectangles.h"
 #include "frame/operations.h"
 #include "frame/owned_handle.h"
 #include "toolbox/dialogs/dialogs.h"
-#include "toolbox/dialogs/placing.h"
 
 namespace lumenfold {
 namespace {

@@ -23,7 +23,7 @@ bool takesFocus(ControlHandle control, HWND dialog) {
   HWND window = nullptr;
   kCtrlGetWindow((*control)->component, &window);
   if (!IsWindowVisible(window) || !IsWindowEnabled(window)) return false;
-  return isEmpty(intersection(frameOnScreen(window), frameOnScreen(dialog))) ||
+  return !meet(frameOnScreen(window), frameOnScreen(dialog)) ||
          SendMessageA(window, WM_GETDLGCODE, 0, 0) != DLGC_STATIC;
 }
 

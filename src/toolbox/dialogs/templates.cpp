@@ -4,11 +4,11 @@
 
 #include <array>
 
+#include "drawing/geometry/rectangles.h"
 #include "drawing/ports/ports.h"
 #include "frame/globals.h"
 #include "frame/memory.h"
 #include "storage/byte_order.h"
-#include "toolbox/dialogs/placing.h"
 
 namespace lumenfold {
 namespace {

@@ -3,9 +3,9 @@
 #include <lumenfold/file_dialogs.h>
 #include <lumenfold/geometry.h>
 
+#include "drawing/geometry/rectangles.h"
 #include "frame/memory.h"
 #include "toolbox/dialogs/dialogs.h"
-#include "toolbox/dialogs/placing.h"
 #include "toolbox/file_dialogs/native_layout.h"
 #include "toolbox/windows/native_geometry.h"
 #include "toolbox/windows/window_list.h"
@@ -14,8 +14,6 @@ namespace lumenfold {
 namespace {
 
 using platform::HWND;
-
-bool meet(const Rectangle& a, const Rectangle& b) { return !isEmpty(intersection(a, b)); }
 
 Rectangle boundsOfItem(ToolboxDialog* dialog, int item) {
   return (*controlOfItem(dialog, item))->rectangle;

@@ -51,9 +51,7 @@ void ShiftNativeChildWindows(ToolboxDialog* dialog, std::int16_t h, std::int16_t
 
 void SetDialogBackgroundToMenuColor(RGBTriple* before) {
   GetBackgroundRGB(before);
-  const platform::COLORREF native = platform::GetSysColor(platform::COLOR_MENU);
-  const auto channel = [native](int shift) { return static_cast<std::uint8_t>(native >> shift); };
-  SetDialogBackgroundColor(colorOfBytes(channel(0), channel(8), channel(16)));
+  SetDialogBackgroundColor(colorOfNative(platform::GetSysColor(platform::COLOR_MENU)));
 }
 
 void SetDialogBackgroundColor(const RGBTriple& color) { SetBackgroundRGB(&color); }

@@ -40,11 +40,6 @@ void drawTextCell(const DRAWITEMSTRUCT& row, bool selected, const Rectangle& loc
   SetBkMode(row.hDC, modeBefore);
 }
 
-RGBTriple systemColor(SystemColor which) {
-  const COLORREF color = GetSysColor(which);
-  return colorOfBytes(color & 0xFF, color >> 8 & 0xFF, color >> 16 & 0xFF);
-}
-
 void drawCellImage(Handle image, const Rectangle& place) {
   const Rectangle bounds = offset(place, -place.left, -place.top);
   const auto rowBytes = static_cast<std::uint16_t>(widthOf(bounds) / 8);
@@ -57,8 +52,9 @@ void drawCellImage(Handle image, const Rectangle& place) {
 void drawPictureCell(bool selected, const Rectangle& area, const std::string& data) {
   constexpr int imageSize = 32, lift = 5, labelBelow = 12;
   constexpr std::int16_t labelFont = 1, labelSize = 9;
-  const ColorsScope colors(selected ? systemColor(COLOR_HIGHLIGHTTEXT) : ColorsScope::black,
-                           selected ? systemColor(COLOR_HIGHLIGHT) : ColorsScope::white);
+  const ColorsScope colors(
+      selected ? colorOfNative(GetSysColor(COLOR_HIGHLIGHTTEXT)) : ColorsScope::black,
+      selected ? colorOfNative(GetSysColor(COLOR_HIGHLIGHT)) : ColorsScope::white);
   EraseRectangle(&area);
   const int middle = (area.left + area.right) / 2;
   const Rectangle place = offset({0, 0, imageSize, imageSize}, middle - imageSize / 2,
@@ -92,9 +88,8 @@ std::int32_t pictureCellDefinition(std::int16_t message, bool selected, const Re
   if (message == listMessage::initialize) (*list)->indent = {0, 1};
   if (message != listMessage::drawCell) return 0;
   const WindowPortScope port((*list)->window);
-  Rectangle inside = *area;
-  InsetRectangle(&inside, (*list)->indent.h, (*list)->indent.v);
-  drawPictureCell(selected, inside, dataOf(list, offset, length));
+  drawPictureCell(selected, inset(*area, (*list)->indent.h, (*list)->indent.v),
+                  dataOf(list, offset, length));
   return 0;
 }
 

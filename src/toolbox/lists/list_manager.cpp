@@ -179,7 +179,7 @@ void listDeleteRows(std::int16_t count, std::int16_t row, ListHandle list) {
   if (count == 0 || (row == bounds.top && count >= heightOf(bounds))) {
     removeRows(list, bounds.top, heightOf(bounds));
     Rectangle& visible = (*list)->visibleCells;
-    visible = offset(visible, bounds.left - visible.left, bounds.top - visible.top);
+    visible = movedTo(visible, bounds.left, bounds.top);
     return tell(list, ListViewRowsDeleted, 0, row);
   }
   if (count < 0 || row < bounds.top || row >= bounds.bottom) return;

@@ -112,7 +112,7 @@ void follow(ToolboxWindow* window, const ShownArea& shown) {
 }  // namespace
 
 void placePort(DrawingPort& port, const Rectangle& client, PointVH origin) {
-  port.portRect = offset(client, origin.h - client.left, origin.v - client.top);
+  port.portRect = movedTo(client, origin.h, origin.v);
   (*port.color.map)->bounds = offset(port.portRect, -client.left, -client.top);
 }
 

@@ -113,9 +113,7 @@ platform::COLORREF classBackground(HWND window) {
 }
 
 void takeClassBackground(ToolboxWindow* window) {
-  const platform::COLORREF native = classBackground(infoOf(window).native);
-  const auto channel = [native](int shift) { return static_cast<std::uint8_t>(native >> shift); };
-  const RGBTriple color = colorOfBytes(channel(0), channel(8), channel(16));
+  const RGBTriple color = colorOfNative(classBackground(infoOf(window).native));
   const CurrentPortScope scope;
   setThreadCurrentPort(window);
   setThreadCurrentDevice(globals().mainDevice);

@@ -8,6 +8,7 @@
 #include <functional>
 
 #include "blit/family_table.h"
+#include "drawing/geometry/rectangles.h"
 #include "support/plain_pixels.h"
 
 using namespace lumenfold;
@@ -267,11 +268,6 @@ namespace {
 Point inCircle(const Rectangle& r, Point p) {
   return {(2 * p.x - r.left - r.right) / (r.right - r.left),
           (2 * p.y - r.top - r.bottom) / (r.bottom - r.top)};
-}
-
-constexpr Rectangle inset(const Rectangle& r, int dh, int dv) {
-  return {static_cast<std::int16_t>(r.top + dv), static_cast<std::int16_t>(r.left + dh),
-          static_cast<std::int16_t>(r.bottom - dv), static_cast<std::int16_t>(r.right - dh)};
 }
 
 bool isInOval(const Rectangle& r, Point p) {

@@ -41,10 +41,6 @@ inline void disposeWorld(DrawingPort*& world) {
 
 inline Rectangle atOrigin(const Rectangle& r) { return offset(r, -r.left, -r.top); }
 
-constexpr Rectangle inset(const Rectangle& r, int dh, int dv) {
-  return rectangleOf(r.top + dv, r.left + dh, r.bottom - dv, r.right - dh);
-}
-
 inline constexpr BitPattern8 greyPattern{{0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA}};
 
 /// All of a world into a rectangle of the current port.
