@@ -215,6 +215,7 @@ const OperationList textOperations{operations};
 }  // namespace
 
 std::string_view textOfLiteral(ConstCountedText text) {
+  if (!text) return "";
   if (text[0] != literalMarker) return textOf(text);
   const auto* characters = reinterpret_cast<const char*>(text + 1);
   return {characters, strnlen(characters, 255)};

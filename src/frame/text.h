@@ -17,6 +17,7 @@ constexpr bool equalsIgnoringCase(std::string_view a, std::string_view b) {
 }
 
 /// The text of a string that may be a "pText" literal, whose length nobody has counted yet.
+/// Empty for null.
 std::string_view textOfLiteral(ConstCountedText text);
 
 }  // namespace lumenfold

@@ -99,7 +99,7 @@ ControlHandle controlCreate(ToolboxWindow* window, const Rectangle* rectangle,
                         nullptr, nullptr,        reference,
                         {},      definitionId,   0,
                         0,       definition.kind};
-  if (title) storeCounted(record.title, textOfLiteral(title));
+  storeCounted(record.title, textOfLiteral(title));
 
   const InstanceReference component =
       OpenFirstMatchingInstance(controlComponentType, definition.kind);

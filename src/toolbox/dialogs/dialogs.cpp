@@ -24,7 +24,7 @@ ToolboxDialog* createFromItems(void* storage, const Rectangle* bounds, ConstCoun
                                bool visible, std::int16_t frame, Word behind, bool closeBox, Word,
                                Handle items) {
   const DialogTemplate window{*bounds,  frame, visible,
-                              closeBox, 0,     std::string(title ? textOfLiteral(title) : "")};
+                              closeBox, 0,     std::string(textOfLiteral(title))};
   return createDialog(storage, window, readItemTemplates(items).value_or(ItemTemplates()), behind);
 }
 

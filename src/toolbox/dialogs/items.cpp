@@ -33,7 +33,7 @@ PointVH cornerOfNewItems(const ToolboxDialog* dialog, int method) {
 }
 
 ControlHandle makeControl(ToolboxDialog* dialog, const ItemTemplate& item, PointVH corner) {
-  ControlTemplate wanted = controlOfItem(item);
+  ControlTemplate wanted = controlTemplateOf(item);
   const Rectangle bounds = movedTo(wanted.bounds, corner.h ? corner.h : wanted.bounds.left,
                                    corner.v ? corner.v : wanted.bounds.top);
   if (wanted.definition == controlDefinition::staticText)

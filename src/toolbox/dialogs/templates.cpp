@@ -7,25 +7,15 @@
 #include "drawing/geometry/rectangles.h"
 #include "drawing/ports/ports.h"
 #include "frame/globals.h"
-#include "frame/memory.h"
-#include "storage/byte_order.h"
+#include "toolbox/loaded_reader.h"
 
 namespace lumenfold {
 namespace {
 
-/// Nothing may allocate a handle while it is in use.
-class TemplateReader : public ByteCursor<const std::uint8_t> {
+class TemplateReader : public LoadedReader {
  public:
-  explicit TemplateReader(Handle resource) : ByteCursor(bytesOf(resource)) {}
+  using LoadedReader::LoadedReader;
 
-  template <typename Field>
-  Field field() {
-    Field value{};
-    if (const auto bytes = take(sizeof value); !bytes.empty())
-      std::memcpy(&value, bytes.data(), sizeof value);
-    return value;
-  }
-  std::int16_t word() { return field<std::int16_t>(); }
   /// A byte, and one that fills up.
   bool flag() { return field<std::array<std::uint8_t, 2>>()[0] != 0; }
 
@@ -124,7 +114,7 @@ std::optional<ItemTemplates> readItemTemplates(Handle resource) {
   return items;
 }
 
-ControlTemplate controlOfItem(const ItemTemplate& item) {
+ControlTemplate controlTemplateOf(const ItemTemplate& item) {
   namespace definition = controlDefinition;
   const auto titled = [&item](std::int16_t id, std::int16_t maximum = 1) {
     return ControlTemplate{

@@ -52,7 +52,7 @@ struct ControlTemplate {
   std::string title{};
 };
 /// Loads the 'CNTL' of an item that names one.
-ControlTemplate controlOfItem(const ItemTemplate& item);
+ControlTemplate controlTemplateOf(const ItemTemplate& item);
 
 /// Reads a resource with one of the routines above, and frees it.
 template <typename Read>

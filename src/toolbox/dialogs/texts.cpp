@@ -22,9 +22,7 @@ void setItemText(ControlHandle control, ConstCountedText text) {
 
 void setParameterTexts(ConstCountedText first, ConstCountedText second, ConstCountedText third,
                        ConstCountedText fourth) {
-  const auto copy = [](ConstCountedText text) {
-    return CountedString(text ? textOfLiteral(text) : "");
-  };
+  const auto copy = [](ConstCountedText text) { return CountedString(textOfLiteral(text)); };
   const Handle* stored = globals().parameterText;
   for (const CountedString& text : {copy(first), copy(second), copy(third), copy(fourth)}) {
     const Handle handle = *stored++;

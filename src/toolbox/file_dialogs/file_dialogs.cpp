@@ -72,10 +72,6 @@ struct Client {
   FileFilter fileFilter = nullptr;
 };
 
-std::string textOrNone(ConstCountedText text) {
-  return std::string(text ? textOfLiteral(text) : "");
-}
-
 /// One run of a dialog. The holder, the system's window, has it as a property.
 class FileDialogRun {
  public:
@@ -89,18 +85,18 @@ class FileDialogRun {
     const int count = !types                                ? 0
                       : client_.dialogId == previewDialogId ? 1
                                                             : std::max(0, +typeCount);
-    ask(GetOpenFileNameA, {}, textOrNone(prompt), {types, static_cast<std::size_t>(count)});
+    ask(GetOpenFileNameA, {}, prompt, {types, static_cast<std::size_t>(count)});
   }
 
   void save(ConstCountedText prompt, ConstCountedText name, std::uint32_t flags) {
     constexpr int standardItemsOfSaving = 12;
     standardItems_ = standardItemsOfSaving;
-    textOrNone(name).copy(path_, sizeof path_ - 1);  // it may be the reply's own
+    textOfLiteral(name).copy(path_, sizeof path_ - 1);  // it may be the reply's own
     reply_.clear();
     alignas(FourCharacterCode) char extension[5] = {};
     if (client_.hook) client_.hook(fileDialogItem::defaultExtension, nullptr, extension);
-    ask(GetSaveFileNameA, {.Flags = flags, .lpstrDefExt = *extension ? extension : nullptr},
-        textOrNone(prompt), {});
+    ask(GetSaveFileNameA, {.Flags = flags, .lpstrDefExt = *extension ? extension : nullptr}, prompt,
+        {});
   }
 
  private:
@@ -109,9 +105,9 @@ class FileDialogRun {
     return static_cast<FileDialogRun*>(GetPropA(holder, runProperty));
   }
 
-  void ask(bool (*dialog)(OPENFILENAMEA*), OPENFILENAMEA request, const std::string& title,
+  void ask(bool (*dialog)(OPENFILENAMEA*), OPENFILENAMEA request, ConstCountedText prompt,
            std::span<const FourCharacterCode> types) {
-    const std::string filter = fileTypeFilter(types);
+    const std::string filter = fileTypeFilter(types), title(textOfLiteral(prompt));
     request.hwndOwner = dialogOwnerWindow();
     request.lpstrFilter = filter.c_str();
     request.lpstrFile = path_;

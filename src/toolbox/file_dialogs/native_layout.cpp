@@ -21,11 +21,6 @@ std::vector<HWND> nativeChildrenOf(HWND window) {
   return children;
 }
 
-Rectangle nativeChildBounds(HWND child) {
-  const Rectangle parent = clientOnScreen(platform::GetParent(child));
-  return offset(frameOnScreen(child), -parent.left, -parent.top);
-}
-
 void moveNativeChildren(std::span<const HWND> children, int dh, int dv) {
   using namespace platform;
   for (const HWND child : children) {

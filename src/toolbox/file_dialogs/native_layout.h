@@ -6,12 +6,12 @@
 #include <span>
 #include <vector>
 
+#include "toolbox/windows/native_geometry.h"
+
 namespace lumenfold {
 
 /// The direct children of a window, from the top one down.
 std::vector<platform::HWND> nativeChildrenOf(platform::HWND window);
-/// In its parent's client area.
-Rectangle nativeChildBounds(platform::HWND child);
 void moveNativeChildren(std::span<const platform::HWND> children, int dh, int dv);
 
 /// Moves the children left by h and up by v; a 0 undoes the last shift on its axis.

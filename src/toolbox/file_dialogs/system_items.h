@@ -8,6 +8,7 @@
 
 #include "platform/user/file_dialogs.h"
 #include "toolbox/file_dialogs/native_layout.h"
+#include "toolbox/windows/window_list.h"
 
 namespace lumenfold {
 
@@ -27,9 +28,7 @@ inline platform::HWND systemItemOf(ToolboxDialog* dialog, platform::FileDialogCo
 }
 
 inline std::string systemItemText(ToolboxDialog* dialog, platform::FileDialogControl id) {
-  char text[256] = {};
-  platform::GetWindowTextA(systemItemOf(dialog, id), text, sizeof text);
-  return text;
+  return textOfWindow(systemItemOf(dialog, id));
 }
 
 inline void setSystemItemText(ToolboxDialog* dialog, platform::FileDialogControl id,

@@ -8,6 +8,7 @@
 #include "frame/globals.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
+#include "toolbox/loaded_reader.h"
 #include "toolbox/menus/menus.h"
 #include "toolbox/menus/native_menus.h"
 
@@ -21,19 +22,13 @@ struct MenuList {
   std::vector<MenuHandle> bar, subMenus;
 
   MenuList() {
-    std::span<const std::uint8_t> rest = bytesOf(listHandle());
-    const auto take = [&rest](auto& record) {
-      const bool fits = rest.size() >= sizeof record;
-      if (fits) std::memcpy(&record, rest.data(), sizeof record);
-      rest = rest.subspan(fits ? sizeof record : rest.size());
-      return fits;
-    };
-    for (std::vector<MenuHandle>* menus : {&bar, &subMenus}) {
-      MenuListRun run{};
-      take(run);
-      for (MenuListRun::Entry entry; menus->size() < run.count && take(entry);)
+    LoadedReader in(listHandle());
+    for (std::vector<MenuHandle>* menus : {&bar, &subMenus})
+      for (int count = in.field<MenuListRun>().count; count > 0; --count) {
+        const auto entry = in.field<MenuListRun::Entry>();
+        if (in.failed()) return;
         menus->push_back(MenuHandle{entry.menu});
-    }
+      }
   }
 
   /// Without memory the list stays as it was.
@@ -90,13 +85,11 @@ Handle getBarResource(std::int16_t id) {
 }
 
 void installBarList(Handle resource) {
-  const std::span<const std::uint8_t> bytes = bytesOf(resource);
-  std::vector<std::int16_t> words(bytes.size() / sizeof(std::int16_t));
-  if (words.empty()) return;
-  std::memcpy(words.data(), bytes.data(), words.size() * sizeof(std::int16_t));
-  const std::ptrdiff_t count = std::clamp<std::ptrdiff_t>(words[0], 0, std::ssize(words) - 1);
-  for (const std::int16_t id : std::span(words).subspan(1, static_cast<std::size_t>(count)))
-    insertIntoBar(MenuGetResource(id), 0);
+  LoadedReader in(resource);
+  std::vector<std::int16_t> ids;  // loading a menu may move the resource
+  for (int count = in.word(); count > 0 && in.remaining() >= sizeof ids[0]; --count)
+    ids.push_back(in.word());
+  for (const std::int16_t id : ids) insertIntoBar(MenuGetResource(id), 0);
 }
 
 void startMenuManager() {

@@ -119,7 +119,6 @@ bool insertItem(MenuHandle menu, const MenuEntry& item, std::size_t after) {
 }
 
 void insertItems(MenuHandle menu, ConstCountedText definition, std::int16_t after) {
-  if (!definition) return;
   auto place = static_cast<std::size_t>(std::clamp<std::int16_t>(after, 0, countItems(menu)));
   const std::string native = toNativeText(textOfLiteral(definition), longestText);
   for (std::string_view rest = native; !rest.empty();) {
@@ -143,7 +142,7 @@ void addResourceNames(MenuHandle menu, FourCharacterCode type) {
 // ---- Menus
 
 MenuHandle create(std::int16_t id, ConstCountedText given) {
-  const std::string title(given ? textOfLiteral(given) : "");
+  const std::string title(textOfLiteral(given));
   const MenuHandle menu = newClearedRecord<ToolboxMenu>(
       static_cast<std::int32_t>(sizeof(ToolboxMenu) + title.size() + 2));
   if (!menu) return nullptr;

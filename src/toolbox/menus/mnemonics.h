@@ -4,7 +4,6 @@
 #include <bitset>
 #include <cstdint>
 #include <string>
-#include <vector>
 
 namespace lumenfold {
 

@@ -5,6 +5,8 @@
 #include <string>
 
 #include "frame/operations.h"
+#include "frame/owned_handle.h"
+#include "storage/byte_order.h"
 #include "toolbox/clipboard/clipboard.h"
 #include "toolbox/text_edit/selecting.h"
 #include "toolbox/text_edit/showing.h"
@@ -103,22 +105,10 @@ void key(std::int16_t code, TextEditHandle handle) {
 
 // ---- The scraps
 
-std::string bytesIn(Handle handle) {
-  const std::span<const std::uint8_t> bytes = bytesOf(handle);
-  return {bytes.begin(), bytes.end()};
-}
-
-std::span<const std::uint8_t> asBytes(std::string_view text) {
-  return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
-}
-
 std::string fromClipboard(FourCharacterCode kind) {
-  const Handle data = AllocateHandle(0);
-  if (!data) return {};
-  const std::int32_t count = ScrapGetData(data, kind, nullptr);
-  const std::string bytes = bytesIn(data).substr(0, std::max(count, 0));
-  DestroyHandle(data);
-  return bytes;
+  const OwnedHandle data(AllocateHandle(0));
+  if (!data || ScrapGetData(data, kind, nullptr) <= 0) return {};
+  return std::string(charactersOf(bytesOf(data)));
 }
 
 void reloadPrivateScrap() {
@@ -134,7 +124,7 @@ void copySelection(const OpenText& edit) {
   const std::string text(edit.text().substr(selection.start, selection.length()));
   const std::vector<std::uint8_t> styles =
       edit.isStyled() ? scrapBytes(stylesOf(edit, selection)) : std::vector<std::uint8_t>{};
-  const ScrapItem items[] = {{textType, asBytes(text)}, {stylesType, styles}};
+  const ScrapItem items[] = {{textType, bytesOf(text)}, {stylesType, styles}};
   putScrapItems(std::span(items, edit.isStyled() ? 2 : 1));
   reloadPrivateScrap();
 }
@@ -165,8 +155,8 @@ void paste(const OpenText& edit, std::string_view text, Elements styles) {
 
 void pastePrivateScrap(TextEditHandle handle) {
   if (!globals().textEditScrap) return;
-  const std::string text =
-      bytesIn(globals().textEditScrap).substr(0, globals().textEditScrapLength);
+  const std::string text(
+      charactersOf(bytesOf(globals().textEditScrap)).substr(0, globals().textEditScrapLength));
   paste(OpenText(handle), text, {});
 }
 
@@ -176,7 +166,7 @@ void pasteClipboard(TextEditHandle handle) {
   const OpenText edit(handle);
   Elements styles;
   if (edit.isStyled())
-    styles = readScrap(asBytes(fromClipboard(stylesType)), in16Bits(text.size()));
+    styles = readScrap(bytesOf(fromClipboard(stylesType)), in16Bits(text.size()));
   paste(edit, text, styles.empty() ? nullStyle(edit) : styles);
 }
 

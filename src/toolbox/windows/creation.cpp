@@ -6,9 +6,9 @@
 
 #include "drawing/geometry/rectangles.h"
 #include "frame/globals.h"
-#include "frame/memory.h"
 #include "frame/operations.h"
 #include "frame/text.h"
+#include "toolbox/loaded_reader.h"
 #include "toolbox/menus/native_menus.h"
 #include "toolbox/windows/application_frame.h"
 #include "toolbox/windows/frame_measures.h"
@@ -76,8 +76,7 @@ ToolboxWindow* createWindow(void* storage, const Rectangle* bounds, ConstCounted
                                 : bar                           ? frameClassName()
                                                                 : plainWindowClass;
   const HWND native = platform::CreateWindowExA(
-      style.extendedStyle, className.c_str(),
-      std::string(title ? textOfLiteral(title) : "").c_str(),
+      style.extendedStyle, className.c_str(), std::string(textOfLiteral(title)).c_str(),
       style.style | (closeBox ? platform::WS_SYSMENU : 0), bounds->left, bounds->top,
       widthOf(*bounds) + extra.cx, heightOf(*bounds) + extra.cy,
       behind == asOwnedDialog ? nativeWindowOf(globals().windowList) : nullptr, bar,
@@ -108,13 +107,10 @@ struct WindowTemplate {
 #pragma pack(pop)
 
 ToolboxWindow* createFromResource(std::int16_t id, void* storage, Word behind) {
-  const std::span<const std::uint8_t> bytes = bytesOf(LoadResourceById("WIND"_4cc, id));
-  if (bytes.size() < sizeof(WindowTemplate)) return nullptr;
-  WindowTemplate wanted;
-  std::memcpy(&wanted, bytes.data(), sizeof wanted);
-  const auto rest = bytes.subspan(sizeof wanted);
-  CountedString title;
-  if (!rest.empty() && rest[0] < rest.size()) storeCounted(title, textOf(rest.data()));
+  LoadedReader in(LoadResourceById("WIND"_4cc, id));
+  const auto wanted = in.field<WindowTemplate>();
+  if (in.failed()) return nullptr;
+  const CountedString title(charactersOf(in.take(in.field<std::uint8_t>())));
   const Rectangle bounds = wanted.bounds;
   return createWindow(storage, &bounds, title, wanted.visible != 0, wanted.frame, behind,
                       wanted.closeBox != 0, wanted.reference);

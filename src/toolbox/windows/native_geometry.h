@@ -5,6 +5,8 @@
 #include <lumenfold/platform/windows.h>
 #include <lumenfold/types.h>
 
+#include "drawing/geometry/rectangles.h"
+
 namespace lumenfold {
 
 constexpr PointVH toPoint(platform::POINT p) {
@@ -30,6 +32,12 @@ inline Rectangle clientOnScreen(platform::HWND window) {
   platform::GetClientRect(window, &client);
   platform::ClientToScreen(window, &origin);
   return toRectangle({origin.x, origin.y, origin.x + client.right, origin.y + client.bottom});
+}
+
+/// In its parent's client area.
+inline Rectangle nativeChildBounds(platform::HWND child) {
+  const Rectangle parent = clientOnScreen(platform::GetParent(child));
+  return offset(frameOnScreen(child), -parent.left, -parent.top);
 }
 
 inline PointVH mouseOnScreen() {

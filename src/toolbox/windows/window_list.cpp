@@ -4,6 +4,7 @@
 
 #include <lumenfold/display.h>
 #include <lumenfold/platform/gdi.h>
+#include <lumenfold/text_utilities.h>
 
 #include <mutex>
 #include <utility>
@@ -84,6 +85,11 @@ std::string classNameOf(HWND window) {
   return {name, static_cast<std::size_t>(platform::GetClassNameA(window, name, sizeof name))};
 }
 
+std::string textOfWindow(HWND window) {
+  char text[256];
+  return {text, static_cast<std::size_t>(platform::GetWindowTextA(window, text, sizeof text))};
+}
+
 bool isDialogWindow(HWND window) {
   return platform::GetPropA(window, dialogProperty) || classNameOf(window) == dialogWindowClass;
 }
@@ -121,9 +127,7 @@ void takeClassBackground(ToolboxWindow* window) {
 }
 
 void keepTitle(ToolboxWindow* window, std::string_view title) {
-  const CountedString counted(title);
-  Handle made = nullptr;
-  if (!title.empty()) NewHandleFromBytes(counted.bytes, &made, counted.bytes[0] + 1);
+  const Handle made = title.empty() ? nullptr : NewStringHandle(CountedString(title));
   destroyRecord(std::exchange(window->title, made));
 }
 
@@ -188,9 +192,7 @@ void describeNativeWindow(ToolboxWindow* window) {
   SetRegionToRect(window->structureRegion, &info.frame);
   SetRegionToRect(window->contentRegion, &info.frame);
   takeClassBackground(window);
-  char title[256] = {};
-  if (!isDesktop) platform::GetWindowTextA(native, title, sizeof title);
-  keepTitle(window, title);
+  keepTitle(window, isDesktop ? "" : textOfWindow(native));
 }
 
 platform::WNDPROC exchangeProcedure(HWND native, platform::WNDPROC procedure) {

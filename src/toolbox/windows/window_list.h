@@ -48,6 +48,8 @@ inline constexpr const char *plainWindowClass = "TesWindow", *dialogWindowClass 
 inline constexpr const char* dialogProperty = "IsDialog";
 
 std::string classNameOf(platform::HWND window);
+/// As much as a counted text holds.
+std::string textOfWindow(platform::HWND window);
 bool isDialogWindow(platform::HWND window);
 /// The application frame, or a window that the library has made.
 bool isLibraryWindow(platform::HWND window);

@@ -22,7 +22,7 @@ constexpr std::uint32_t staysInOrder = platform::SWP_NOZORDER | platform::SWP_NO
 // ---- Fields
 
 void setTitle(ToolboxWindow* window, ConstCountedText given) {
-  const std::string title(given ? textOfLiteral(given) : "");
+  const std::string title(textOfLiteral(given));
   if (title.empty() || !listedWindow(window)) return;
   keepTitle(window, title);
   platform::SetWindowTextA(infoOf(window).native, title.c_str());

@@ -115,6 +115,21 @@ TEST_F(Controls, ShowHideAndMoveWithTheirPixels) {
   }
 }
 
+TEST_F(Controls, APictureThatEndsWithinItsFrameShowsNothing) {
+  const CompiledResources resources("data 'PICT' 1 { shorts 0 5 5 25 }");
+  ASSERT_NE(sheet.add(ids::picture, place, "", 0, 0, 1), nullptr);
+  EXPECT_TRUE(sheet.isBlank(surroundings));
+}
+
+TEST_F(Controls, AButtonGrowsToBothSidesForItsTitle) {
+  const ControlHandle button = sheet.add(ids::pushButton, {40, 200, 70, 220}, "A very long title");
+  RECT frame{};
+  GetWindowRect(nativeWindowOfControl(button), &frame);
+  EXPECT_GT(frame.right - frame.left, 60);
+  EXPECT_NEAR((frame.left + frame.right) / 2, sheet.at(210, 40).x, 1);
+  EXPECT_EQ(frame.top, sheet.at(210, 40).y);
+}
+
 TEST_F(Controls, BoxesAndBarsOnlyTellTheirWindow) {
   const ControlHandle box = sheet.add(ids::checkBox, place, "Loop");
   const ControlHandle bar = sheet.add(ids::scrollBar, {100, 30, 116, 230}, "", 5, 0, 10);

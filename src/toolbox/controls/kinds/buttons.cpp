@@ -34,9 +34,8 @@ class PushButton : public ControlKind {
     const int width = ChildContext(button).extentOf(title).cx;
     const int lacking = width - clientAreaOf(button).right;
     if (lacking <= 0) return;
-    const Rectangle frame = frameOnScreen(button), parent = clientOnScreen(GetParent(button));
-    placeChild(button, offset(rectangleOf(frame.top, frame.left, frame.bottom, frame.left + width),
-                              -parent.left - lacking / 2, -parent.top));
+    const Rectangle frame = offset(nativeChildBounds(button), -lacking / 2, 0);
+    placeChild(button, rectangleOf(frame.top, frame.left, frame.bottom, frame.left + width));
   }
 };
 

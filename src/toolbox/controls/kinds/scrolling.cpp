@@ -1,5 +1,6 @@
 // Scroll bars and little arrows.
 
+#include <lumenfold/dialogs.h>
 #include <lumenfold/platform/clock.h>
 
 #include "toolbox/controls/kinds/kind.h"
@@ -98,7 +99,6 @@ class LittleArrows : public ControlKind {
 
   /// Only with an action procedure does the value follow.
   void reportStep(std::uint16_t code, std::int16_t position) {
-    constexpr std::int16_t hitPart = 1;
     if (const ControlActionProc action = record().action) {
       if (code != SB_THUMBPOSITION) return;
       record().value = position;
@@ -108,7 +108,7 @@ class LittleArrows : public ControlKind {
     }
     ClickReporter reporter = nullptr;
     DialogGetClickReporter(&reporter);
-    if (reporter) reporter(record().owner, control_, hitPart, nullptr);
+    if (reporter) reporter(record().owner, control_, hitPart::click, nullptr);
   }
 
   HWND frame_ = nullptr;

@@ -9,12 +9,6 @@ using namespace platform;
 
 namespace {
 
-std::string textOfWindow(HWND window) {
-  char text[256] = {};
-  GetWindowTextA(window, text, sizeof text);
-  return text;
-}
-
 class StaticText : public ControlKind {
  public:
   static constexpr bool takesClickFilter = true, servesAsDelegate = true;

@@ -1,15 +1,11 @@
 #include "toolbox/controls/sliders/level_slider.h"
 
+#include "frame/system_services.h"
 #include "toolbox/controls/sliders/number_text.h"
+#include "toolbox/loaded_reader.h"
 
 namespace lumenfold {
 namespace {
-
-bool isHeld(int key) {
-  KeyMap keys{};
-  GetModifierKeyMap(&keys);
-  return keys.isDown(key);
-}
 
 Rectangle bodyOf(ControlHandle control) {
   const LevelSliderState state = **levelSliderStateOf(control);
@@ -66,20 +62,12 @@ void LevelSlider::setValue(std::int64_t wanted, bool withBalloon, bool forced) c
 }
 
 std::optional<std::string> LevelSlider::nameOf(std::int64_t wanted) const {
-  std::span<const std::uint8_t> rest = bytesOf(state().valueTexts);
-  const auto take = [&rest](auto& number) {
-    if (rest.size() < sizeof number) return false;
-    std::memcpy(&number, rest.data(), sizeof number);
-    rest = rest.subspan(sizeof number);
-    return true;
-  };
-  std::int16_t count = 0;
-  for (take(count); count > 0; --count) {
-    std::int32_t named;
-    std::uint8_t length;
-    if (!take(named) || !take(length) || length > rest.size()) break;
-    if (named == wanted) return std::string(rest.begin(), rest.begin() + length);
-    rest = rest.subspan(length);
+  LoadedReader in(state().valueTexts);
+  for (int count = in.word(); count > 0; --count) {
+    const auto named = in.field<std::int32_t>();
+    const std::string_view name = charactersOf(in.take(in.field<std::uint8_t>()));
+    if (in.failed()) break;
+    if (named == wanted) return std::string(name);
   }
   return {};
 }
@@ -172,15 +160,15 @@ bool LevelSlider::drag(std::int16_t part) const {
   const std::int64_t start = value();
   const PointVH press = mouseInPort();
   setValue(start, true, true);
-  bool rests = isInside(press, thumbBox()) && !isHeld(keyCode::controlWithAlt);
+  bool rests = isInside(press, thumbBox()) && !isKeyCodeDown(keyCode::controlWithAlt);
   while (dragGoesOn(control_)) {
     const PointVH mouse = mouseInPort();
     if ((rests = rests && isInside(mouse, thumbBox()))) continue;
-    if (isHeld(keyCode::alt))
+    if (isKeyCodeDown(keyCode::alt))
       setValue(start + std::int64_t{mouse.h - press.h} * state().step, true);
     else if (!isInside(mouse, trackingArea()))
       setValue(start, true);
-    else if (isHeld(keyCode::control) && state().controlKeySetsDefault)
+    else if (isKeyCodeDown(keyCode::control) && state().controlKeySetsDefault)
       setValue(state().defaultValue, true);
     else
       setValue(valueAt(mouse.h, steps), true);
@@ -196,13 +184,13 @@ bool LevelSlider::repeatSteps(int direction) const {
     const PointVH mouse = mouseInPort();
     if (!isInside(mouse, trackingArea())) {
       delay = firstDelay;
-    } else if (isHeld(keyCode::control) && state().controlKeySetsDefault) {
+    } else if (isKeyCodeDown(keyCode::control) && state().controlKeySetsDefault) {
       setValue(state().defaultValue, true);
     } else if (static_cast<std::int32_t>(GetTickCount60() - due) >= 0 &&
                (mouse.h - placeOf(value())) * direction > 0) {
       setValue(value() + std::int64_t{direction} * state().step, true);
       due = GetTickCount60() + delay;
-      delay = std::max(delay - 1, isHeld(keyCode::alt) || delay == 0 ? 0 : 1);
+      delay = std::max(delay - 1, isKeyCodeDown(keyCode::alt) || delay == 0 ? 0 : 1);
     }
   }
   return isControl(control_);
