@@ -15,6 +15,7 @@
 #include <memory>
 
 #include "codecs/pixel_layouts.h"
+#include "drawing/colors/owned_color_table.h"
 #include "drawing/ports/pixel_formats.h"
 #include "imagecompression/codec_support.h"
 #include "imagecompression/descriptions/descriptions.h"
@@ -82,11 +83,6 @@ struct BandRoom {
 
 /// A compressor's source or previous frame: the pixels within its bounds.
 PixelArea boundedPixelsOf(const PixelMap& map);
-
-struct ColorTableDisposer {
-  void operator()(ColorLookupTable** table) const { DisposeColorTable(table); }
-};
-using OwnedColorTable = std::unique_ptr<ColorLookupTable*, ColorTableDisposer>;
 
 /// Null for direct colours.
 ErrorCode readImageColors(ImageDescription** description, OwnedColorTable& out);

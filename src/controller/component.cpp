@@ -1,9 +1,9 @@
 // The standard controller as a component.
 
-#include <lumenfold/capabilities.h>
 #include <lumenfold/component_tables.h>
 
 #include "controller/bar/bar.h"
+#include "controller/dialog_tools.h"
 #include "controller/editing/dragging.h"
 #include "controller/editing/editing.h"
 #include "controller/input/input.h"
@@ -12,12 +12,6 @@
 
 namespace lumenfold::controller {
 namespace {
-
-bool isCapable(FourCharacterCode capability) {
-  std::int32_t value = 0;
-  GetCapability(capability, &value);
-  return value & 1;
-}
 
 std::int32_t setTarget(Controller& c, InstanceReference target) {
   c.target = target;
@@ -120,8 +114,8 @@ using Table = ComponentSelectorTable<
 std::int32_t MovieControllerState::open(InstanceReference instance) {
   self = target = instance;
   if (const ErrorCode error = shareArtwork(self, artwork)) return error;
-  hasHelp = isCapable("help"_4cc);
-  wiring.hasPanorama = isCapable("lfvr"_4cc);
+  hasHelp = hasCapabilityBits("help"_4cc, 1);
+  wiring.hasPanorama = hasCapabilityBits("lfvr"_4cc, 1);
   enableDragging(*this, true);
   return noError;
 }

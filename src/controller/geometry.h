@@ -85,7 +85,6 @@ struct DisposedBy {
   void operator()(auto* object) const { Dispose(object); }
 };
 using OwnedWorld = std::unique_ptr<DrawingPort, DisposedBy<DisposeOffscreenWorld>>;
-using OwnedColors = std::unique_ptr<ColorLookupTable*, DisposedBy<DisposeColorTable>>;
 using OwnedPattern = std::unique_ptr<PixelPattern*, DisposedBy<DisposePixelPattern>>;
 
 /// With its pixels locked; null when it can't be made.

@@ -65,8 +65,7 @@ void letMovieGo(Controller& c) {
 
 /// Centred in the room, and two pixels smaller than that where it doesn't fit.
 Rectangle fitted(Rectangle box, const Rectangle& room) {
-  box = movedTo(box, room.left + (widthOf(room) - widthOf(box)) / 2,
-                room.top + (heightOf(room) - heightOf(box)) / 2);
+  box = centredIn(box, room);
   if (const int excess = widthOf(box) - widthOf(room); excess > 0) {
     const int side = excess / 2 + 1;
     box = inset(box, side, static_cast<int>(std::int64_t{side} * heightOf(box) / widthOf(box)));

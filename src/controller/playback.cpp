@@ -157,7 +157,6 @@ void selectStep(Controller& c, TimeValue from, TimeValue to) {
 }
 
 void showNextFrame(Controller& c) {
-  constexpr int ticksPerSecond = 60;
   Playback& playback = c.playback;
   const Span range = playRange(c);
   const TimeValue last = range.end() - 1, time = currentTime(c);
@@ -277,7 +276,8 @@ void setSelectionStart(Controller& c, const ScaledTime& start) {
 void setSelectionDuration(Controller& c, const ScaledTime& duration) {
   if (!c.movie) return;
   const Span given{c.selecting.start, inMovieScale(c, duration)};
-  MovieSetSelection(c.movie, std::min(given.start, given.end()), std::abs(given.duration));
+  c.selecting.start = std::min(given.start, given.end());
+  MovieSetSelection(c.movie, c.selecting.start, std::abs(given.duration));
   updateSegment(c);
   c.bar.thumbDrawn = false;
 }

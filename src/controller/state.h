@@ -12,6 +12,7 @@
 
 #include "controller/bar/artwork.h"
 #include "controller/bar/layout.h"
+#include "frame/ticks.h"
 
 namespace lumenfold::controller {
 
@@ -59,8 +60,8 @@ struct Bar {
   std::optional<std::uint32_t> nextRefreshTick;
   Part helpedPart = noPart;
 
-  OwnedWorld buffer;   // null: it draws straight into the window
-  OwnedColors colors;  // null: monochrome
+  OwnedWorld buffer;       // null: it draws straight into the window
+  OwnedColorTable colors;  // null: monochrome
   std::optional<ButtonColors> builtFor;
   std::uint32_t deviceSeed = 0;
   RGBTriple foreground = {}, background = {0xFFFF, 0xFFFF, 0xFFFF};  // tint the monochrome look
@@ -193,11 +194,6 @@ inline bool isAllowed(Controller& c, action::Number number) {
   std::uint8_t allowed = 1;
   perform(c, number, &allowed);
   return allowed;
-}
-
-/// Tick counts wrap.
-inline bool hasCome(std::uint32_t tick) {
-  return static_cast<std::int32_t>(GetTickCount60() - tick) >= 0;
 }
 
 }  // namespace lumenfold::controller

@@ -1,7 +1,6 @@
-#include <cstdlib>
-
 #include "controller/state.h"
 #include "player.h"
+#include "support/screenshots.h"
 
 using namespace lumenfold;
 using namespace lumenfold::controller;
@@ -155,7 +154,6 @@ TEST_F(Player, PlacesMovieAndBar) {
   EXPECT_EQ(MovieControllerPosition(controller, nullptr, nullptr, 0), parameterError);
 }
 
-// With LUMENFOLD_PICTURES in the environment it leaves what it saw in the current folder.
 TEST_P(BarOnScreen, EveryButtonLooksPressedOnlyWhileItIs) {
   addSoundTrack(movie);
   addSideTrack(picture, "chap"_4cc, "teXt"_4cc, {"Dusk", "Lanterns", "Night"}, 400);
@@ -165,30 +163,26 @@ TEST_P(BarOnScreen, EveryButtonLooksPressedOnlyWhileItIs) {
   act(action::setFlags, controllerFlag::noMovieFrame | controllerFlag::customButton);
   MovieControllerEnableEditing(controller, true);
   select(500, 400), goTo(600), run();
-  desktop::Image sheet{width, 0, {}};
-  const auto look = [&](int h) {
-    const desktop::Image screen = desktop::picture();
-    const POINT corner = at(0, 0);
-    for (int v = height - 24; v < height + 30; ++v, ++sheet.height)
-      for (int x = 0; x < width; ++x) sheet.pixels.push_back(screen.at(corner.x + x, corner.y + v));
-    return pixel(h, height + 2);
+  const auto look = [&](const std::string& what) {
+    saveScreenshot("bar_" + std::to_string(GetParam()) + "_" + what, window);
   };
+  look("usual");
   const Controller& inside = insideOf(controller);
   for (const Part part : {playButton, backButton, forwardButton, volumeButton, chapterList}) {
     const int h = inside.bar.layout.parts[part].left + 4;
     const std::uint32_t usual = pixel(h, height + 2);
-    user.press(at(h + 4)).then(
-        [&] { EXPECT_TRUE(look(h) != usual || part == volumeButton) << part; });
+    user.press(at(h + 4)).then([&] {
+      look("pressed_" + std::to_string(part));
+      EXPECT_TRUE(pixel(h, height + 2) != usual || part == volumeButton) << part;
+    });
     user.release(), run();
     EXPECT_EQ(pixel(h, height + 2), usual) << part;
     EXPECT_GE(usual & 0xFF, 0xC0u) << part;
   }
   act(action::setUseBadge, true);
   MovieControllerSetVisible(controller, false), run();
-  look(0);
+  look("badge");
   desktop::setButtonColors(0xC0C0C0, 0);
-  if (std::getenv("LUMENFOLD_PICTURES"))
-    desktop::savePng("bar_" + std::to_string(GetParam()) + ".png", sheet);
 }
 INSTANTIATE_TEST_SUITE_P(Depths, BarOnScreen, testing::Values(1, 8, 16, 24, 32));
 

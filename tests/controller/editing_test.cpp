@@ -108,7 +108,8 @@ TEST_F(Editor, CopiesTheFrameThatShowsAndFollowsTheClipboard) {
   MoviePutOnScrap(copy, 0);
   EXPECT_EQ(enabledItems(), 0b111101u);
   EXPECT_EQ(menuText(editMenuItem::paste, shift), "Replace");
-  EXPECT_EQ(MovieControllerPaste(controller, copy), noError);
+  const OwnedMovie fromClipboard(MovieNewFromScrap(0));
+  EXPECT_EQ(MovieControllerPaste(controller, fromClipboard), noError);
   EXPECT_EQ(frames(), Frames{19});
   MenuDispose(menu);
 }

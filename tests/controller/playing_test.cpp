@@ -1,4 +1,4 @@
-#include "controller/state.h"
+#include "drawing/screen/screen_access.h"
 #include "player.h"
 #include "support/arriving_data.h"
 #include "support/stand_ins.h"
@@ -46,6 +46,12 @@ TEST_F(Player, MouseAndKeysStartAndStopIt) {
   EXPECT_EQ(rate(), fixedOne) << "leaving the button takes the pause back";
 }
 
+TEST_F(Player, AClickLeavesTheScreenToOtherThreads) {
+  open();
+  user.click(at(100, 30)), run();
+  EXPECT_FALSE((*(*GetMainScreenDevice())->access)->drawing.isMine());
+}
+
 TEST_F(Player, ArrowsVisitEveryFrameOnceBothWays) {
   open();
   act(action::setKeysEnabled, true);
@@ -64,6 +70,10 @@ TEST_F(Player, ArrowsVisitEveryFrameOnceBothWays) {
   EXPECT_EQ(time(), 60);
   goTo(1140), act(action::step, 1);
   EXPECT_EQ(time(), 1200) << "the end comes before the start";
+  MovieSetPlaySegment(movie, 120, 300);
+  MovieControllerMovieChanged(controller, movie);
+  goTo(420), act(action::step, 1);
+  EXPECT_EQ(time(), 120) << "it wraps at the end of a play segment too";
 }
 
 TEST_F(Player, LoopsBothWaysAndTurnsRound) {
@@ -82,6 +92,9 @@ TEST_F(Player, PlaysOnlyTheSelection) {
   open();
   select(600, -300);
   EXPECT_EQ(selection(), Selection(300, 300));
+  const ScaledTime length{300, 600, nullptr};
+  act(action::setSelectionDuration, &length);
+  EXPECT_EQ(selection(), Selection(300, 300)) << "the negative duration has moved the start";
   goTo(900);
   act(action::setPlaySelection, true);
   act(action::play, atPreferredRate);
@@ -326,32 +339,29 @@ TEST_F(Player, TheBadgeStandsForAHiddenBar) {
   EXPECT_EQ(pixel(22, 38), frame);
 }
 
-TEST_F(Player, AMovieThatIsArrivingEndsAtWhatIsLoaded) {
+class ArrivingMovie : public Player {
+ protected:
+  ArrivingMovie() { data.addTrack(movie); }
+  ~ArrivingMovie() override {  // both go before the data's handler
+    MovieControllerDispose(std::exchange(controller, 0));
+    movie.dispose();
+  }
+  const ArrivingData data{3};
+};
+
+TEST_F(ArrivingMovie, EndsAtWhatIsLoaded) {
+  data.arrived = 100;
   open();
-  // As if its data handler had said so; the filter keeps the real answer away.
-  fromWord<controller::Controller*>(GetInstanceStorage(controller))->playback.loading = true;
-  MovieControllerSetActionFilterWithRef(
-      controller,
-      [](InstanceReference, std::int16_t number, Word notice, Word) {
-        return number == action::loadedTimeChanged &&
-               fromWord<LoadedTimeNotice*>(notice)->reserved == 0;
-      },
-      0);
-  LoadedTimeNotice notice{1, 400};
+  goTo(900);
+  EXPECT_EQ(time(), 600);
+  EXPECT_EQ(pixel(250, barRow), 0xF0F0F0u) << "the rest of the slider is pale";
+  const LoadedTimeNotice notice{0, 1800};
   EXPECT_TRUE(act(action::loadedTimeChanged, &notice));
   goTo(900);
-  EXPECT_EQ(time(), 400);
-  EXPECT_EQ(pixel(250, barRow), 0xF0F0F0u) << "the rest of the slider is pale";
-  act(action::play, fixedOne), idleFor(1000);
-  EXPECT_EQ(time(), 400);
-  notice.loadedTime = 1200;
-  act(action::loadedTimeChanged, &notice), goTo(900);
   EXPECT_EQ(time(), 900);
 }
 
-TEST_F(Player, PlayingGoesOnAsTheDataArrives) {
-  const ArrivingData data(3);
-  data.addTrack(movie);
+TEST_F(ArrivingMovie, PlayingGoesOnAsTheDataArrives) {
   open();
   act(action::prerollAndPlay, fixedOne), idleFor(600);
   EXPECT_EQ(time(), 0);
@@ -364,6 +374,4 @@ TEST_F(Player, PlayingGoesOnAsTheDataArrives) {
     idleFor(1500);
     EXPECT_EQ(time(), 600 * seconds);
   }
-  MovieControllerDispose(std::exchange(controller, 0));
-  movie.dispose();
 }

@@ -17,17 +17,9 @@ using namespace controller;
 
 constexpr FourCharacterCode textFlavor = "TEXT"_4cc, pictureFlavor = "PICT"_4cc;
 
-const Flavor* flavorOf(const DragItem& item, FourCharacterCode type) {
-  const auto found = std::ranges::find(item, type, &Flavor::type);
-  return found != item.end() ? &*found : nullptr;
-}
-
 std::optional<FileSpec> draggedFile(const DragItem& item) {
-  const Flavor* flavor = flavorOf(item, fileFlavor);
-  if (!flavor || flavor->data.size() < sizeof(FileFlavor)) return std::nullopt;
-  FileSpec file;
-  std::memcpy(static_cast<void*>(&file), &flavor->data[offsetof(FileFlavor, file)], sizeof file);
-  return file;
+  const auto flavor = recordIn<FileFlavor>(item, fileFlavor);
+  return flavor ? std::optional(flavor->file) : std::nullopt;
 }
 
 bool isImageFile(const std::optional<FileSpec>& file) {

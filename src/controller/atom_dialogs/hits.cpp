@@ -70,9 +70,8 @@ void AtomDialogSwitchDependents(const FoundControl& control) {
 // ---- Acting
 
 ErrorCode chooseImage(AtomDialogState& state, const ParameterControl& well) {
-  constexpr FourCharacterCode anyImage = "lfif"_4cc;
   FileDialogReply reply;
-  ChooseFileWithPreviewStandard(nullptr, 1, &anyImage, &reply);
+  ChooseFileWithPreviewStandard(nullptr, 1, &importableImages, &reply);
   return reply.good ? AtomDialogSetImage(&reply.file, nullptr, state, well.number()) : noError;
 }
 

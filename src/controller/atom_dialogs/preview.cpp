@@ -17,6 +17,7 @@
 #include "drawing/geometry/rectangles.h"
 #include "drawing/ports/ports.h"
 #include "frame/memory.h"
+#include "frame/ticks.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold {
@@ -78,9 +79,7 @@ class AtomDialogPreview {
     return SequenceSetTimeBase(sequence_, timeBase_);
   }
 
-  bool isDue() const {
-    return nextTick_ && static_cast<std::int32_t>(GetTickCount60() - *nextTick_) >= 0;
-  }
+  bool isDue() const { return nextTick_ && hasCome(*nextTick_); }
 
   void step(bool still) {
     TimeBaseSetTimeValue(timeBase_, frame_, frameCount);

@@ -91,9 +91,9 @@ ButtonColors ButtonColors::ofSystem() {
   return {systemColor(platform::COLOR_BTNFACE), systemColor(platform::COLOR_BTNTEXT)};
 }
 
-OwnedColors newBarColors(const ButtonColors& colors) {
+OwnedColorTable newBarColors(const ButtonColors& colors) {
   constexpr int lightSteps = 4, darkSteps = 11;
-  OwnedColors table(GetColorTableResource(pixelFormat::grey4));
+  OwnedColorTable table(GetColorTableResource(pixelFormat::grey4));
   if (!table) return table;
   const std::span<ColorEntry> entries = entriesOf(table.get());
   for (int index = 1; index <= darkEntry; ++index) {

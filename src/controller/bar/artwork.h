@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "controller/geometry.h"
+#include "drawing/colors/owned_color_table.h"
 #include "frame/owned_handle.h"
 
 namespace lumenfold::controller {
@@ -42,7 +43,7 @@ struct ButtonColors {
 };
 
 /// White, four steps to the face, ten on towards black, and the text. Null without memory.
-OwnedColors newBarColors(const ButtonColors& colors);
+OwnedColorTable newBarColors(const ButtonColors& colors);
 inline constexpr int paleEntry = 1, darkEntry = 14;
 
 /// A controller's own copy of a pattern as high as the bar. Patterns are fixed to their port, so it

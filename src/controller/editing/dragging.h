@@ -4,8 +4,9 @@
 #include <lumenfold/files.h>
 #include <lumenfold/movies.h>
 
+#include <algorithm>
+#include <cstring>
 #include <functional>
-#include <span>
 
 #include "controller/state.h"
 
@@ -20,6 +21,22 @@ struct Flavor {
   std::vector<std::uint8_t> data;  // of a drag that goes out: none until it is asked for
 };
 using DragItem = std::vector<Flavor>;
+
+/// Null when the item has no such flavour.
+inline const Flavor* flavorOf(const DragItem& item, FourCharacterCode type) {
+  const auto found = std::ranges::find(item, type, &Flavor::type);
+  return found == item.end() ? nullptr : &*found;
+}
+
+/// None also when the flavour is too short for it.
+template <typename Record>
+std::optional<Record> recordIn(const DragItem& item, FourCharacterCode type) {
+  const Flavor* flavor = flavorOf(item, type);
+  if (!flavor || flavor->data.size() < sizeof(Record)) return std::nullopt;
+  Record record;
+  std::memcpy(&record, flavor->data.data(), sizeof record);
+  return record;
+}
 
 inline constexpr FourCharacterCode fileFlavor = "hfs "_4cc, promiseFlavor = "phfs"_4cc,
                                    promisedMovieFlavor = "lfim"_4cc;

@@ -9,6 +9,7 @@
 #include "controller/placing.h"
 #include "controller/playback.h"
 #include "frame/memory.h"
+#include "movie/dialogs/texts.h"
 #include "toolbox/windows/window_list.h"
 
 namespace lumenfold::controller {
@@ -84,10 +85,10 @@ Span draggedSpan(Controller& c) {
 
 ErrorCode findFreeName(const Controller& c, const FileSpec& folder, FileSpec& out) {
   constexpr int clippingNameIndex = 15;
-  const std::string pattern = editText(c, clippingNameIndex);
-  const std::size_t blank = std::min(pattern.find("^0"), pattern.size());
+  std::string pattern = editText(c, clippingNameIndex);
+  if (pattern.find("^0") == pattern.npos) pattern += "^0";  // or no other name would ever be tried
   for (int number = 1;; ++number) {
-    const std::string name = std::string(pattern).replace(blank, 2, std::to_string(number));
+    const std::string name = filledIn(pattern, "^0", std::to_string(number));
     const ErrorCode error =
         MakeFileSpec(0, 0, CountedString(std::string(folder.path()) + '\\' + name), &out);
     if (error != noError) return error == fileNotFoundError ? noError : error;

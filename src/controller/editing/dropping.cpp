@@ -19,20 +19,6 @@ constexpr std::uint32_t asItIs = newMovieWithoutResolving | newMovieWithoutAskin
 constexpr ComponentRequest<9, std::int32_t(Handle, FourCharacterCode)> MovieImportSetAuxiliaryData;
 constexpr ComponentRequest<13, std::int32_t(FourCharacterCode* out)> MovieImportGetAuxiliaryType;
 
-const Flavor* flavorOf(const DragItem& item, FourCharacterCode type) {
-  const auto found = std::ranges::find(item, type, &Flavor::type);
-  return found == item.end() ? nullptr : &*found;
-}
-
-template <typename Record>
-std::optional<Record> recordIn(const DragItem& item, FourCharacterCode type) {
-  const Flavor* flavor = flavorOf(item, type);
-  if (!flavor || flavor->data.size() < sizeof(Record)) return std::nullopt;
-  Record record;
-  std::memcpy(&record, flavor->data.data(), sizeof record);
-  return record;
-}
-
 OwnedHandle handleOf(const Flavor& flavor) {
   OwnedHandle handle;
   newHandleWith(flavor.data, handle.place());

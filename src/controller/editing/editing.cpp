@@ -291,8 +291,8 @@ std::int32_t setUpEditMenu(Controller& c, std::uint32_t modifiers, MenuHandle me
   for (const MenuItem& item : menuItems) {
     const std::string text = itemText(c, item.number, state);
     if (!text.empty()) MenuSetItemText(menu, item.number, CountedString(text));
-    state& item.enabledBy && !text.empty() ? MenuEnableItem(menu, item.number)
-                                           : MenuDisableItem(menu, item.number);
+    const bool enabled = (state & item.enabledBy) != 0 && !text.empty();
+    enabled ? MenuEnableItem(menu, item.number) : MenuDisableItem(menu, item.number);
   }
   return noError;
 }

@@ -12,9 +12,8 @@
 #include "controller/placing.h"
 #include "controller/playback.h"
 #include "controller/tracks/chapters.h"
-#include "drawing/geometry/stored_rectangles.h"
+#include "drawing/pictures/picture_frame.h"
 #include "frame/memory.h"
-#include "storage/byte_order.h"
 #include "toolbox/windows/window_list.h"
 
 namespace lumenfold::controller {
@@ -31,11 +30,7 @@ Rectangle roomAround(PointVH point) {
 
 // ---- Volume ------------------------------------------------------------------------------------
 
-Rectangle frameOf(Handle picture) {
-  BigEndianReader in(bytesOf(picture));
-  in.skip(2);
-  return movedTo(readRectangle(in), 0, 0);
-}
+Rectangle frameOf(Handle picture) { return movedTo(storedPictureFrame(bytesOf(picture)), 0, 0); }
 
 /// A picture's pixel values mean the port's colours.
 void copyAsPortColors(const BitmapRecord* source, const Rectangle* from, const Rectangle* to,

@@ -43,7 +43,7 @@ Rectangle globalBoundsOf(DrawingPort* window) {
 bool meetsShallowScreen(const Rectangle& global) {
   for (GraphicsDevice** each = GetDeviceListHead(); each; each = GetNextDeviceInList(each)) {
     if (hasFlag(**each, deviceFlag::screen) && mapOf(each).pixelSize < 8 &&
-        !isEmpty(intersection(global, (*each)->rect)))
+        meet(global, (*each)->rect))
       return true;
   }
   return false;
@@ -53,7 +53,7 @@ bool meetsShallowScreen(const Rectangle& global) {
 Rectangle placedWithin(const Rectangle& area, const Rectangle& bounds) {
   const int left = (area.left + area.right - widthOf(bounds)) / 2;
   const int top = area.top + (heightOf(area) - heightOf(bounds)) / 3;
-  return offset(bounds, left - bounds.left, top - bounds.top);
+  return movedTo(bounds, left, top);
 }
 
 void paintIn(const Rectangle& area, const RGBTriple& color) {

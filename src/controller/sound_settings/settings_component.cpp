@@ -7,6 +7,7 @@
 #include "controller/sound_settings/settings.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
+#include "movie/dialogs/texts.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold {
@@ -256,9 +257,7 @@ constexpr std::int16_t descriptionStrings = -19176;
 enum DescriptionString { formatLine = 1, uncompressedName, sizeLine, channelsLine, rateLine };
 
 std::string lineOf(DescriptionString pattern, const std::string& value) {
-  std::string line = listedString(descriptionStrings, pattern);
-  if (const std::size_t place = line.find("^0"); place != line.npos) line.replace(place, 2, value);
-  return line + '\r';
+  return filledIn(listedString(descriptionStrings, pattern), "^0", value) + '\r';
 }
 
 std::string nameOfFormat(FourCharacterCode format) {

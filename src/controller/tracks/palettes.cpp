@@ -95,7 +95,7 @@ bool followPaletteTrack(Controller& c) {
 void setColorTable(Controller& c, ColorLookupTable** table) {
   constexpr std::uint16_t entryUsage = 0x1700 | paletteUsage::tolerant;
   if (!usesPalette(c)) return;
-  const OwnedColors colors(table ? table : usualColors(c));
+  const OwnedColorTable colors(table ? table : usualColors(c));
   c.palette.applied = table != nullptr;
   if (!colors) return;
   ColorPalette** palette =

@@ -7,6 +7,7 @@
 #include <lumenfold/component_tables.h>
 #include <lumenfold/media.h>
 
+#include "frame/ticks.h"
 #include "handlers/reserved_requests.h"
 #include "storage/record_byte_order.h"
 
@@ -17,7 +18,6 @@ constexpr FourCharacterCode headerType = "vmhd"_4cc;
 constexpr std::int32_t leastLookAhead = 1000;  // milliseconds
 constexpr std::int32_t usualChunkSize = 0x8000;
 constexpr std::uint32_t displayFlagsMask = 0xFFFFFF;
-constexpr std::int32_t ticksPerSecond = 60;
 
 bool isImageDescription(Handle description) {
   return handleHolds(description, 0, sizeof(ImageDescription));

@@ -3,6 +3,7 @@
 #include <lumenfold/movie_searches.h>
 #include <lumenfold/os_utilities.h>
 
+#include "frame/ticks.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
 
@@ -80,7 +81,7 @@ ErrorCode addProgress(MovieRecord& movie, std::int32_t amount) {
   MovieProgress& progress = movie.progress;
   if (!progress.procedure || progress.operation == 0) return noError;
   progress.done += amount;
-  if (static_cast<std::int32_t>(GetTickCount60() - progress.nextReportTick) < 0) return noError;
+  if (!hasCome(progress.nextReportTick)) return noError;
 
   const auto fraction = static_cast<FixedPoint>(
       progress.done >= progress.total ? fixedOne

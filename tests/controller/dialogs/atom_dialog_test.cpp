@@ -439,6 +439,19 @@ TEST_F(AtomDialogPreviews, FitsATallSourceAndKeepsItsFrame) {
   EXPECT_EQ(std::pair(pixelAt({100, 113}), pixelAt({100, 114})), std::pair(0x00FF00u, ground));
 }
 
+TEST_F(AtomDialogPreviews, ARefreshTriesAgainAfterAFailure) {
+  const OwnedHandle frameless(AllocateClearedHandle(pictureHeaderSize));
+  state.sourcePictures[0] = reinterpret_cast<RecordedPicture**>(Handle{frameless});
+  description.add({"stat"});
+  ASSERT_EQ(build(), noError);
+  ShowWindowRecord(dialog);
+  AtomDialogSetPreviewItem(dialog, state, previewItem);
+  EXPECT_TRUE(times.empty());
+  state.sourcePictures[0] = nullptr;
+  AtomDialogSetPreviewItem(dialog, state, 0);
+  EXPECT_EQ(times.size(), 1u);
+}
+
 TEST_F(AtomDialogPreviews, StartsAnewAfterAHitThatTheEffectAccepts) {
   description.add({"chex", "Box", 2, longs({0x11111111}), longs({0})});
   description.insert(rootAtom, "srcs", 1, longs({12}));

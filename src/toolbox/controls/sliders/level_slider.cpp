@@ -1,6 +1,7 @@
 #include "toolbox/controls/sliders/level_slider.h"
 
 #include "frame/system_services.h"
+#include "frame/ticks.h"
 #include "toolbox/controls/sliders/number_text.h"
 #include "toolbox/loaded_reader.h"
 
@@ -186,8 +187,7 @@ bool LevelSlider::repeatSteps(int direction) const {
       delay = firstDelay;
     } else if (isKeyCodeDown(keyCode::control) && state().controlKeySetsDefault) {
       setValue(state().defaultValue, true);
-    } else if (static_cast<std::int32_t>(GetTickCount60() - due) >= 0 &&
-               (mouse.h - placeOf(value())) * direction > 0) {
+    } else if (hasCome(due) && (mouse.h - placeOf(value())) * direction > 0) {
       setValue(value() + std::int64_t{direction} * state().step, true);
       due = GetTickCount60() + delay;
       delay = std::max(delay - 1, isKeyCodeDown(keyCode::alt) || delay == 0 ? 0 : 1);
