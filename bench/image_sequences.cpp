@@ -2,7 +2,7 @@
 //
 //   uncompressedFrame   80 % of the speed of copyRows
 //   idleFrame           at most 15 times handlePair, however many sequences there are
-//   bufferedFrame       at most 1.2 times directFrame and plainTransfer together
+//   bufferedFrame       at most 1.2 times directFrameAndTransfer
 
 #include <benchmark/benchmark.h>
 #include <lumenfold/lumenfold.h>
@@ -54,27 +54,26 @@ void idleFrame(benchmark::State& state) {
 }
 BENCHMARK(idleFrame)->Arg(1)->Arg(1000);
 
-void cinepakFrame(benchmark::State& state, std::uint16_t flags) {
+void cinepakFrame(benchmark::State& state, std::uint16_t flags, bool thenTransfer) {
   static FilmMaker& maker = *new FilmMaker("cvid"_4cc, width, height);
   static const std::vector<std::uint8_t> frame = maker.add(photograph(width, height));
   const FilmPlayer player(maker.description, pixelFormat::bgra);
-  for (auto _ : state)
-    mustWork(RunDecompressionFrame(player.sequence, frame.data(),
-                                   static_cast<std::int32_t>(frame.size()), flags, nullptr,
-                                   nullptr));
-}
-void directFrame(benchmark::State& state) { cinepakFrame(state, 0); }
-void bufferedFrame(benchmark::State& state) { cinepakFrame(state, frameFlag::useBuffer); }
-BENCHMARK(directFrame);
-BENCHMARK(bufferedFrame);
-
-void plainTransfer(benchmark::State& state) {
-  const ImageWorld from(pixelFormat::bgra, width, height), to(pixelFormat::bgra, width, height);
+  const ImageWorld to(pixelFormat::bgra, width, height);
   SetCurrentPortAndDevice(to.port, nullptr);
-  for (auto _ : state)
-    TransferBits(&from.port->bitmap, &to.port->bitmap, &from.bounds, &to.bounds, sourceCopy,
-                 nullptr);
+  for (auto _ : state) {
+    mustWork(RunDecompressionFrame(player.sequence, frame.data(),
+                                      static_cast<std::int32_t>(frame.size()), flags, nullptr,
+                                      nullptr));
+    if (thenTransfer)
+      TransferBits(&player.world.port->bitmap, &to.port->bitmap, &to.bounds, &to.bounds, sourceCopy,
+                   nullptr);
+  }
 }
-BENCHMARK(plainTransfer);
+void directFrame(benchmark::State& state) { cinepakFrame(state, 0, false); }
+void directFrameAndTransfer(benchmark::State& state) { cinepakFrame(state, 0, true); }
+void bufferedFrame(benchmark::State& state) { cinepakFrame(state, frameFlag::useBuffer, false); }
+BENCHMARK(directFrame);
+BENCHMARK(directFrameAndTransfer);
+BENCHMARK(bufferedFrame);
 
 }  // namespace

@@ -85,6 +85,7 @@ inline constexpr ErrorCode colorProtectedError = -154;
 inline constexpr ErrorCode notIndexedDeviceError = -155;
 inline constexpr ErrorCode inverseResolutionError = -156;
 inline constexpr ErrorCode depthError = -157;
+inline constexpr ErrorCode drawingStoppedError = -158;
 inline constexpr ErrorCode regionRecordingError = -500;
 inline constexpr ErrorCode regionTooComplexError = -701;
 inline constexpr ErrorCode noColorTableError = -702;
@@ -93,6 +94,7 @@ inline constexpr ErrorCode nullRegionError = -705;
 inline constexpr ErrorCode notOneBitError = -706;
 inline constexpr ErrorCode nullPolygonError = -706;
 inline constexpr ErrorCode noIconMemberError = -1000;
+inline constexpr ErrorCode unexpectedOpcodeError = -11005;
 
 // Movies, tracks and media
 inline constexpr ErrorCode unresolvedDataReferenceError = -2000;
@@ -157,6 +159,7 @@ inline constexpr ErrorCode invalidAtomContainerError = -2107;
 inline constexpr ErrorCode invalidAtomTypeError = -2108;
 
 // Compressed images
+inline constexpr ErrorCode frameWithdrawnError = -1;  // reported of a frame that was never drawn
 inline constexpr ErrorCode codecError = -8960;
 inline constexpr ErrorCode noCodecError = -8961;
 inline constexpr ErrorCode codecUnsupportedError = -8962;
@@ -166,6 +169,7 @@ inline constexpr ErrorCode codecCancelledError = -8967;
 inline constexpr ErrorCode codecRestartError = -8968;
 inline constexpr ErrorCode badCodecDataError = -8969;
 inline constexpr ErrorCode extensionNotFoundError = -8971;
+inline constexpr ErrorCode codecDepthError = -8972;
 inline constexpr ErrorCode codecOpenError = -8973;
 inline constexpr ErrorCode cannotScheduleError = -8974;
 inline constexpr ErrorCode frameQueueError = -8975;

@@ -50,7 +50,7 @@ inline constexpr Operation<0x03, 14,
                                      std::uint16_t* outFlags, const CodecCompletionProc*)>
     RunDecompressionFrameUnsized;
 
-/// Frames that still wait for their time are reported with -1 and not drawn.
+/// Frames that still wait for their time are reported with frameWithdrawnError.
 inline constexpr Operation<0x03, 95, ErrorCode(ImageSequence)> FlushImageSequence;
 /// Above 0 while a codec works on a frame.
 inline constexpr Operation<0x03, 26, std::int16_t(ImageSequence)> SequenceBusy;

@@ -30,6 +30,8 @@ inline constexpr std::uint32_t lowestQuality = 0, lowQuality = 256, normalQualit
 /// mode is straight alpha, weighted for each component by the operation colour.
 inline constexpr std::int16_t straightAlphaMode = 0x100, whiteAlphaMode = 0x101,
                               blackAlphaMode = 0x102, weightedAlphaMode = 0x104;
+/// For a track through whose image that behind it shows. To a sequence it is a plain copy.
+inline constexpr std::int16_t compositionMode = 0x103;
 
 // ---- Procedures of the client ------------------------------------------------------------------
 

@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "drawing/geometry/rectangles.h"
+#include "drawing/offscreen/owned_world.h"
 #include "drawing/ports/ports.h"
 #include "movie/display/regions.h"
 
@@ -84,7 +85,6 @@ template <const auto& Dispose>
 struct DisposedBy {
   void operator()(auto* object) const { Dispose(object); }
 };
-using OwnedWorld = std::unique_ptr<DrawingPort, DisposedBy<DisposeOffscreenWorld>>;
 using OwnedPattern = std::unique_ptr<PixelPattern*, DisposedBy<DisposePixelPattern>>;
 
 /// With its pixels locked; null when it can't be made.

@@ -7,6 +7,8 @@
 #include <span>
 #include <utility>
 
+#include "frame/memory.h"
+
 namespace lumenfold {
 
 /// Destroys its handle when it goes out of scope.
@@ -41,6 +43,15 @@ struct HandleDestroyer {
 };
 template <typename Record>
 using OwnedRecord = std::unique_ptr<Record*, HandleDestroyer>;
+
+// Null for null, and without memory.
+inline OwnedHandle copyOfHandle(Handle handle) {
+  return OwnedHandle(handle ? newHandleCopy(handle) : nullptr);
+}
+template <typename Record>
+OwnedRecord<Record> copyOfRecord(Record** record) {
+  return OwnedRecord<Record>(reinterpret_cast<Record**>(copyOfHandle(asHandle(record)).release()));
+}
 
 /// Destroys what the variable held, and stores the new handle in it.
 template <typename Record>

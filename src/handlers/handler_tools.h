@@ -38,17 +38,8 @@ constexpr std::int32_t clampedTo32Bits(std::int64_t value) {
   return static_cast<std::int32_t>(std::clamp<std::int64_t>(value, Limits::min(), Limits::max()));
 }
 
-using KeptHandle = OwnedRecord<void>;
-
-/// Null for null.
-template <typename Record>
-OwnedRecord<Record> copyOfHandle(Record** handle) {
-  return OwnedRecord<Record>(handle ? reinterpret_cast<Record**>(newHandleCopy(asHandle(handle)))
-                                    : nullptr);
-}
-
-inline KeptHandle handleOfBytes(std::span<const std::uint8_t> bytes) {
-  KeptHandle handle(AllocateHandle(static_cast<std::int32_t>(bytes.size())));
+inline OwnedHandle handleOfBytes(std::span<const std::uint8_t> bytes) {
+  OwnedHandle handle(AllocateHandle(static_cast<std::int32_t>(bytes.size())));
   if (handle && !bytes.empty()) std::memcpy(*handle, bytes.data(), bytes.size());
   return handle;
 }

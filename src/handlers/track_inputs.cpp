@@ -62,8 +62,8 @@ ErrorCode InputOverrides::setClip(const void* data, std::int32_t size, Track tra
   if (!readInput(data, size, regionSize)) return parameterError;
   if (regionSize && (*regionSize < rectangularRegionSize || *regionSize > size))
     return parameterError;
-  KeptHandle copy =
-      data ? handleOfBytes({static_cast<const std::uint8_t*>(data), *regionSize}) : nullptr;
+  OwnedHandle copy =
+      data ? handleOfBytes({static_cast<const std::uint8_t*>(data), *regionSize}) : OwnedHandle();
   if (data && !copy) return memoryFullError;
   clip.reset(reinterpret_cast<ScanRegion**>(copy.release()));
   ++changeCount;
@@ -96,7 +96,7 @@ OwnedRecord<ScanRegion> InputOverrides::mappedClip(Track track,
                                                    const TransformMatrix& toPort) const {
   OwnedRecord<ScanRegion> region(track ? TrackGetClipRegion(track) : nullptr);
   if (clip && region) IntersectRegions(region.get(), clip.get(), region.get());
-  if (clip && !region) region = copyOfHandle(clip.get());
+  if (clip && !region) region = copyOfRecord(clip.get());
   if (region) MapRegionThroughMatrix(&toPort, region.get());
   return region;
 }

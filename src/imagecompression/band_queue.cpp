@@ -137,7 +137,7 @@ bool BandQueue::run(const QueuedBand& band, ErrorCode& result) {
       answer = SignalCodecCompletion(sequence, result, drawnFlags, &band.completion);
     } else {
       drawer_.cancelBand(band.slot);
-      answer = SignalCodecCompletion(sequence, bandCancelledResult, missedFlags, &band.completion);
+      answer = SignalCodecCompletion(sequence, frameWithdrawnError, missedFlags, &band.completion);
       if (watchesAbort_) abortPending_ = true;
     }
   }
@@ -252,7 +252,7 @@ std::int32_t BandQueue::flush() {
   lock.unlock();
   updateCallback();
   waitForOtherThreads();
-  for (const QueuedBand& band : taken) cancel(band, bandCancelledResult, completionFlag::finished);
+  for (const QueuedBand& band : taken) cancel(band, frameWithdrawnError, completionFlag::finished);
   drawer_.queueStopped(false);
   return noError;
 }
@@ -268,7 +268,7 @@ std::int32_t BandQueue::drop(std::int32_t which) {
       place == pending_.begin() && (std::exchange(oldestIsDue_, false) || drawing_.empty());
   pending_.erase(place);
   lock.unlock();
-  cancel(band, wantsOldest ? noError : bandCancelledResult,
+  cancel(band, wantsOldest ? noError : frameWithdrawnError,
          wantsOldest ? droppedFlags : completionFlag::finished);
   if (mustSchedule) scheduleNext(nullptr);
   return noError;

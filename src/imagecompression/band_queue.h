@@ -21,9 +21,6 @@
 
 namespace lumenfold {
 
-/// The result in the report of a band that was not drawn.
-inline constexpr ErrorCode bandCancelledResult = -1;
-
 struct QueuedBand {
   int slot = 0;
   CodecCompletionProc completion = {};

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <lumenfold/components.h>
+#include <lumenfold/memory.h>
 
 namespace lumenfold {
 
@@ -14,6 +15,15 @@ struct ImageCompressionGlobals {
   InstanceReference sharedRawCodec = 0;
 };
 inline constinit ImageCompressionGlobals imageManager;
+
+/// With less than this, converting an image or rewriting a picture isn't begun.
+inline constexpr std::int32_t leastMemoryForWork = 8192;
+
+inline std::int32_t reclaimableBytes() {
+  std::int32_t total = 0;
+  GetReclaimableBytes(&total, nullptr);
+  return total;
+}
 
 void closeSharedRawCodec();
 void stopImageManager();

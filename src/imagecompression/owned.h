@@ -7,14 +7,10 @@
 
 #include <memory>
 
+#include "drawing/offscreen/owned_world.h"
 #include "frame/owned_handle.h"
 
 namespace lumenfold {
-
-struct WorldDisposer {
-  void operator()(DrawingPort* world) const { DisposeOffscreenWorld(world); }
-};
-using OwnedWorld = std::unique_ptr<DrawingPort, WorldDisposer>;
 
 struct BlockDisposer {
   void operator()(std::uint8_t* block) const { DisposePointerBlock(block); }
@@ -24,14 +20,6 @@ using OwnedBlock = std::unique_ptr<std::uint8_t, BlockDisposer>;
 /// Null without memory.
 inline OwnedBlock newBlock(std::int32_t size) {
   return OwnedBlock(static_cast<std::uint8_t*>(AllocatePointer(size)));
-}
-
-/// Null without memory.
-template <typename Record>
-OwnedRecord<Record> copyOfRecord(Record** record) {
-  Handle copy = asHandle(record);
-  if (CloneHandleInPlace(&copy) != noError) return nullptr;
-  return OwnedRecord<Record>(reinterpret_cast<Record**>(copy));
 }
 
 /// A region that is made when it is first needed, and kept for the next time; null without memory.

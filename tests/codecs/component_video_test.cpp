@@ -304,7 +304,7 @@ TEST(ComponentVideo, RefusesWhatItCannotDraw) {
   unloaded.dataLoadingProc = loader.record();
   EXPECT_EQ(unloaded.sendTo(codec), codecLoadingError);
   (*image.description)->depth = 32;
-  EXPECT_EQ(CodecPreflightDecompress(codec, &cutShort), -8972);
+  EXPECT_EQ(CodecPreflightDecompress(codec, &cutShort), codecDepthError);
 }
 
 TEST(ComponentVideo, InstancesShareALimitedNumberOfTables) {

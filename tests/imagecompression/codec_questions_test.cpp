@@ -132,15 +132,17 @@ TEST(DefaultProgress, ShowsForSlowImagesCanStopThemAndIsClosedOnce) {
   TestCodec codec;
   const TestImage image(8, 8);
   const plain::World world(32);
+  const auto* const ofMediaHandlers = fromWord<const ProgressProcRecord*>(-2);
   for (const int milliseconds : {100, 3000}) {
     codec.duringBand = [&](CodecDecompressParams& params) {
       platform::putClockForward(milliseconds);
       codec.bandResult =
           params.progressProc.procedure(progressUpdate, 1, params.progressProc.refcon);
     };
-    EXPECT_EQ(DrawImageWithMatrixAndMatte(image.pixels.data(), TestDescription(testCodecType, 8, 8),
-                                          mapOf(world), nullptr, nullptr, sourceCopy, nullptr,
-                                          nullptr, nullptr, 0, 0, 0, nullptr, defaultProgress()),
+    EXPECT_EQ(DrawImageWithMatrixAndMatte(
+                  image.pixels.data(), TestDescription(testCodecType, 8, 8), mapOf(world), nullptr,
+                  nullptr, sourceCopy, nullptr, nullptr, nullptr, 0, 0, 0, nullptr,
+                  milliseconds == 100 ? ofMediaHandlers : defaultProgress()),
               milliseconds == 100 ? noError : codecCancelledError);
   }
   EXPECT_EQ(Dialog::log, " gone shown hidden gone");

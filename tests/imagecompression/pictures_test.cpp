@@ -339,6 +339,48 @@ TEST_F(Pictures, LeaveTheOldOrTheNewFileWhateverFails) {
   }
 }
 
+TEST_F(Pictures, InAFileThatIsOpenTwiceAreNotOverwrittenWhileTheyAreRead) {
+  const Photo photo;
+  const Picture plain([&] { photo.copyTo(frame), paintDot(); });
+  ASSERT_EQ(RecompressPicture(plain.handle, result.handle, normalQuality, "yuv2"_4cc), 0);
+  openFileWith(bytesOf(plain.handle));
+  const FileSpec spec = folder.spec("picture");
+  FileReference again = 0;
+  ASSERT_EQ(OpenFileSpecDataFork(&spec, FilePermission::read, &again), 0);
+  EXPECT_EQ(RecompressPictureFile(again, file, normalQuality, "yuv2"_4cc), 0);
+  CloseFileRef(again);
+  EXPECT_TRUE(pictureInFile().substr(2) == bytesOf(result.handle).substr(2));
+}
+
+TEST_F(Pictures, BringNoCodeWithTheirFile) {
+  struct {
+    ComponentDescription description{"test"_4cc};
+    char rest[24] = {};
+  } record;
+  openFileWith(bytesOf(Picture(paintDot).handle));
+  const FileSpec spec = folder.spec("picture");
+  CreateResourceFileFromSpec(&spec, 0, 0, 0);
+  const ResourceFileRef resources = OpenResourceFileFromSpec(&spec, FilePermission::readWrite);
+  Handle resource = nullptr;
+  NewHandleFromBytes(&record, &resource, sizeof record);
+  AddResourceToCurrentFile(resource, "thng"_4cc, 128, nullptr);
+  UpdateResourceFile(resources);
+  EXPECT_EQ(DrawPictureFromFile(file, &frame, nullptr), 0);
+  EXPECT_EQ(CountMatchingComponents(&record.description), 0);
+  EXPECT_EQ(RegisterComponentResourceFile(resources, 0), 1);  // it could have been
+  DestroyComponentEntry(FindNextMatchingComponent(0, &record.description));
+  CloseResourceFile(resources);
+}
+
+TEST(ColorTables, AreGreyOnlyWhenTheirLastEntryIsToo) {
+  ColorLookupTable** const colors = GetColorTableResource(1);
+  (*colors)->seed = 1000;
+  EXPECT_TRUE(ColorTableIsGrey(colors));
+  (*colors)->entries[(*colors)->lastIndex].color = red;
+  EXPECT_FALSE(ColorTableIsGrey(colors));
+  DisposeColorTable(colors);
+}
+
 TEST_F(Pictures, StreamWhenMemoryIsScarce) {
   const ScarceMemory little(8'000'000);
   const CodedPhoto coded(rawCodecType, large);

@@ -93,6 +93,14 @@ TEST(Stills, SimilarityIsTheShareOfPixelsThatAreAlike) {
     EraseRectangle(&top);
     EXPECT_EQ(similarity(), fixedOne * 3 / 4);
   }
+  TestCodec failing;
+  failing.bandResult = badCodecDataError;
+  const TestImage image(8, 8);
+  const plain::World world(32, image.bounds());
+  FixedPoint share = 0;
+  EXPECT_EQ(MeasureImageSimilarity(mapOf(world), nullptr, TestDescription(testCodecType, 8, 8),
+                                   image.pixels.data(), &share),
+            badCodecDataError);
 }
 
 // ---- Placing -----------------------------------------------------------------------------------
@@ -196,6 +204,28 @@ TEST(Stills, AMattePicksPixelsAndNeverBlends) {
   EXPECT_EQ(picked[0], 800);
   EXPECT_NEAR(picked[1], 400, 40);
   EXPECT_EQ(picked[2], 0);
+}
+
+TEST(Stills, AMatteOfAHugeImageNeedsNoMemoryOfThatSize) {
+  const Still still(TestImage(60, 40, 0x102030), rawCodecType);
+  const ImageWorld matte(32, 60, 40);
+  storeImage(paintedImage(60, 40, [](int x, int) { return x < 20 ? 0 : 0xFFFFFF; }), matte.map());
+  const plain::World world(32, rectAt(0, 0, 30, 10));
+  // 300 times as large, with the matte's edge in the world's column 12.
+  const TransformMatrix matrix = matrixBetween(matte.bounds, rectAt(12 - 6000, -500, 18000, 12000));
+  ColorDrawingProcRecord own;
+  GetDefaultColorDrawingProcs(&own);
+  own.bits = [](const BitmapRecord* source, const Rectangle* from, const Rectangle* to,
+                std::int16_t mode,
+                ScanRegion** mask) { DefaultBitsProc(source, from, to, mode, mask); };
+  const ScarceMemory scarce(2'000'000);
+  for (ColorDrawingProcRecord* procedures : {static_cast<ColorDrawingProcRecord*>(nullptr), &own}) {
+    world.port()->procedures = procedures;
+    EraseRectangle(&world.pixels().bounds);
+    EXPECT_EQ(still.draw(matrix, matte.handle()), noError);
+    EXPECT_EQ(imageOf(world),
+              paintedImage(30, 10, [](int x, int) { return x < 12 ? 0x102030 : 0xFFFFFF; }));
+  }
 }
 
 TEST(Stills, ACompressedMatteWorksForImagesAndForPixels) {

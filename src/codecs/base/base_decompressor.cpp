@@ -78,7 +78,7 @@ class BaseDecompressor final : BandDrawer {
 
   ErrorCode drawBand(int slot, const PixelMap* destination) override;
   void cancelBand(int slot) override {
-    FinishBand(target_, &bands_[slot].record, bandCancelledResult, 0);
+    FinishBand(target_, &bands_[slot].record, frameWithdrawnError, 0);
   }
   void queueStarted() override {
     lateness_.reset();

@@ -93,7 +93,6 @@ ErrorCode addSample(Media media, const FileSpec& file, TimeValue duration, Image
 
 ErrorCode addSamples(const Importer& self, Movie movie, Media media,
                      const std::vector<FileSpec>& files) {
-  constexpr std::int16_t compositionMode = 0x103;  // what lies behind shows through
   const auto count = static_cast<std::int32_t>(files.size());
   std::int32_t left = count;
   for (const FileSpec& file : files) {

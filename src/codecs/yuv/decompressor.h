@@ -10,9 +10,6 @@
 
 namespace lumenfold::yuv {
 
-/// The description names a depth that component video does not stand for.
-inline constexpr ErrorCode codecDepthError = -8972;
-
 /// All that a frame in block mode needs, so that it can wait while the codec goes on.
 struct YuvFrameRecord {
   YuvBlitRecord blit;

@@ -58,4 +58,6 @@ constexpr Rectangle offset(const Rectangle& r, int dh, int dv) {
           static_cast<std::int16_t>(r.bottom + dv), static_cast<std::int16_t>(r.right + dh)};
 }
 
+constexpr Rectangle movedToOrigin(const Rectangle& r) { return offset(r, -r.left, -r.top); }
+
 }  // namespace lumenfold

@@ -28,10 +28,10 @@ std::int32_t readIntoHandle(Handler& handler, Handle to, std::int32_t offsetInHa
 
 /// Finds the file and leaves the locator as it is.
 inline ErrorCode locateFile(Handle locator, FileSpec& file) {
-  const KeptHandle copy = copyOfHandle(locator);
+  const OwnedHandle copy = copyOfHandle(locator);
   if (!copy) return locator ? memoryFullError : parameterError;
   std::uint8_t changed = 0;
-  return ResolveFileLocator(nullptr, copy.get(), &file, &changed);
+  return ResolveFileLocator(nullptr, copy, &file, &changed);
 }
 
 inline ErrorCode dataForkLength(FileSpec file, std::int32_t& length) {

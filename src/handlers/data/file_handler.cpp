@@ -106,7 +106,7 @@ class FileDataHandler {
 
   std::int32_t setDataRef(Handle reference) {
     if (bytesOf(reference).empty()) {
-      locator_.reset();
+      locator_ = {};
       return noError;
     }
     if (const ErrorCode error = makeLocator(reference, locator_)) return error;
@@ -122,15 +122,14 @@ class FileDataHandler {
       const std::string url = fileUrlOfPath(storedPath());
       return NewHandleFromBytes(url.c_str(), reference, static_cast<std::int32_t>(url.size() + 1));
     }
-    *reference = newHandleCopy(locator_.get());
+    *reference = newHandleCopy(locator_);
     return *reference ? noError : memoryFullError;
   }
 
   std::int32_t compareDataRef(Handle reference, std::uint8_t* equal) {
-    KeptHandle other;
+    OwnedHandle other;
     tell(equal, locator_ && reference && makeLocator(reference, other) == noError &&
-                    (HandlesEqual(locator_.get(), other.get()) ||
-                     locateSameFile(locator_.get(), other.get())));
+                    (HandlesEqual(locator_, other) || locateSameFile(locator_, other)));
     return noError;
   }
 
@@ -153,7 +152,7 @@ class FileDataHandler {
 
   std::int32_t getFileName(CountedText name) {
     if (!name || (!file_ && !locator_)) return parameterError;
-    if (!file_) return GetFileLocatorInfo(locator_.get(), 0, name);
+    if (!file_) return GetFileLocatorInfo(locator_, 0, name);
     storeCounted(name, file_->spec().path());
     return noError;
   }
@@ -222,7 +221,7 @@ class FileDataHandler {
   std::int32_t openForRead() {
     if (file_) return noError;
     if (!locator_) return noDataReferenceError;
-    if (const ErrorCode error = ReadFile::open(locator_.get(), file_)) return error;
+    if (const ErrorCode error = ReadFile::open(locator_, file_)) return error;
     file_->setHints(this, hints_);
     return noError;
   }
@@ -302,7 +301,7 @@ class FileDataHandler {
     if (!locator_) return noDataReferenceError;
     if (const ErrorCode error = locate(writeSpec_)) return error;
     FileReference file = 0;
-    const ErrorCode error = OpenMovieFileRecord(locator_.get(), FilePermission::write, &file, 0);
+    const ErrorCode error = OpenMovieFileRecord(locator_, FilePermission::write, &file, 0);
     if (!error) writeFile_ = file;
     return error;
   }
@@ -346,7 +345,7 @@ class FileDataHandler {
   }
 
  private:
-  ErrorCode makeLocator(Handle reference, KeptHandle& locator) const {
+  ErrorCode makeLocator(Handle reference, OwnedHandle& locator) const {
     Handle made = nullptr;
     if (!takesUrls_) {
       made = newHandleCopy(reference);
@@ -358,16 +357,16 @@ class FileDataHandler {
                                                          path->data(), 0, 0, &made))
         return error;
     }
-    locator.reset(made);
+    locator = OwnedHandle(made);
     return noError;
   }
 
   std::string storedPath() const {
-    const auto record = readLocator(bytesOf(locator_.get()));
+    const auto record = readLocator(bytesOf(locator_));
     return record ? windowsPathOfColonPath(record->path) : std::string();
   }
 
-  ErrorCode locate(FileSpec& spec) const { return locateFile(locator_.get(), spec); }
+  ErrorCode locate(FileSpec& spec) const { return locateFile(locator_, spec); }
 
   ErrorCode locateEvenIfMissing(FileSpec& spec) const {
     if (!locator_) return noDataReferenceError;
@@ -408,7 +407,7 @@ class FileDataHandler {
 
   bool counted_ = false;
   bool takesUrls_ = false;
-  KeptHandle locator_;
+  OwnedHandle locator_;
 
   std::shared_ptr<ReadFile> file_;
   PlaybackHints hints_;

@@ -23,10 +23,10 @@ class HandleDataHandler {
     if (!reference) return noError;
     const Handle named = handleNamedBy(reference);
     if (!named) {
-      data_ = owned_.get();
+      data_ = owned_;
       return noError;
     }
-    if (named != owned_.get()) owned_.reset();
+    if (named != owned_) owned_ = {};
     data_ = named;
     if (const auto name = bytesOf(reference).subspan(sizeof named); !name.empty())
       name_ = std::string(charactersOf(name).substr(1, name[0]));
@@ -62,8 +62,8 @@ class HandleDataHandler {
 
   std::int32_t makeDataIfNone() {
     if (data_) return noError;
-    owned_.reset(AllocateHandle(0));
-    data_ = owned_.get();
+    owned_ = OwnedHandle(AllocateHandle(0));
+    data_ = owned_;
     return data_ ? noError : memoryFullError;
   }
 
@@ -131,7 +131,7 @@ class HandleDataHandler {
   }
 
   Handle data_ = nullptr;
-  KeptHandle owned_;  // the data, when the handler made it
+  OwnedHandle owned_;  // the data, when the handler made it
   std::optional<std::string> name_;
 };
 

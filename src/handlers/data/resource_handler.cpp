@@ -35,7 +35,7 @@ std::optional<ResourceName> resourceNamedBy(Handle reference) {
 class ResourceDataHandler {
  public:
   std::int32_t setDataRef(Handle reference) {
-    data_.reset();
+    data_ = {};
     const auto name = resourceNamedBy(reference);
     if (!name) return parameterError;
     name_ = *name;
@@ -45,12 +45,12 @@ class ResourceDataHandler {
 
   std::int32_t getDataRef(Handle* reference) {
     if (!reference) return parameterError;
-    *reference = copyOfHandle(reference_.get()).release();
+    *reference = copyOfHandle(reference_).release();
     return reference_ && !*reference ? memoryFullError : noError;
   }
 
   std::int32_t compareDataRef(Handle other, std::uint8_t* equal) {
-    const Handle own = reference_.get();
+    const Handle own = reference_;
     tell(equal, own && other &&
                     (HandlesEqual(own, other) ||
                      (resourceNamedBy(other) == name_ && locateSameFile(own, other))));
@@ -88,19 +88,19 @@ class ResourceDataHandler {
  private:
   template <typename Use>
   ErrorCode withData(Use use) {
-    if (data_) MarkHandleUnpurgeable(data_.get());
+    if (data_) MarkHandleUnpurgeable(data_);
     if (!data_ || !*data_)
       if (const ErrorCode error = load()) return error;
-    const ErrorCode result = use(bytesOf(data_.get()));
-    MarkHandlePurgeable(data_.get());
+    const ErrorCode result = use(bytesOf(data_));
+    MarkHandlePurgeable(data_);
     return result;
   }
 
   ErrorCode load() {
-    data_.reset();
+    data_ = {};
     if (!reference_) return noDataReferenceError;
     FileSpec spec;
-    if (const ErrorCode error = locateFile(reference_.get(), spec)) return error;
+    if (const ErrorCode error = locateFile(reference_, spec)) return error;
     const ResourceFileRef before = CurrentResourceFileRef();
     const ResourceFileRef file = OpenResourceFileFromSpec(&spec, FilePermission::read);
     if (file == -1) return LastResourceError();
@@ -108,16 +108,16 @@ class ResourceDataHandler {
     if (const Handle resource = LoadResourceByIdInCurrentFile(name_.type, name_.id)) {
       DetachResourceHandle(resource);
       SetHandleFlags(resource, 0);
-      data_.reset(resource);
+      data_ = OwnedHandle(resource);
     }
     CloseResourceFile(file);
     SelectResourceFile(before);
     return data_ ? noError : resourceNotFoundError;
   }
 
-  KeptHandle reference_;
+  OwnedHandle reference_;
   ResourceName name_ = {};
-  KeptHandle data_;
+  OwnedHandle data_;
 };
 
 }  // namespace

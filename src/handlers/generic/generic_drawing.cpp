@@ -66,7 +66,7 @@ std::int32_t GenericHandler::setClip(ScanRegion** region, std::uint8_t* kept) {
   tell(kept, true);
   mustDraw_ = true;
   if (!has(derivedTakesClip)) return noError;
-  return DerivedMediaSetClip(target_, copyOfHandle(region).release());
+  return DerivedMediaSetClip(target_, copyOfRecord(region).release());
 }
 
 std::int32_t GenericHandler::setMatrix(const TransformMatrix* matrix) {
@@ -368,7 +368,7 @@ std::int32_t GenericHandler::drawNow(std::uint32_t, TimeValue mediaTime,
     MediaHandlerSetClip(target_, clip.get(), &kept);
     if (kept) static_cast<void>(clip.release());
   };
-  OwnedRecord<ScanRegion> ownClip = copyOfHandle(clip_.get());
+  OwnedRecord<ScanRegion> ownClip = copyOfRecord(clip_.get());
 
   drawingNow_ = true;
   MediaHandlerSetPort(target_, meantPort(port), device);

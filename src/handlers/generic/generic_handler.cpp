@@ -63,8 +63,8 @@ std::int32_t GenericHandler::readSettings(AtomReaderCursor* cursor) {
 
 std::int32_t GenericHandler::readPrivateData(AtomReaderCursor* cursor) {
   return readPayload(cursor, [&](BigEndianReader& in) {
-    const KeptHandle data = handleOfBytes(in.take(in.remaining()));
-    return data ? DerivedMediaSetPrivateData(target_, data.get()) : memoryFullError;
+    const OwnedHandle data = handleOfBytes(in.take(in.remaining()));
+    return data ? DerivedMediaSetPrivateData(target_, data) : memoryFullError;
   });
 }
 
@@ -83,16 +83,15 @@ std::int32_t GenericHandler::readInformation(AtomReaderCursor* cursor, Media med
 }
 
 std::int32_t GenericHandler::writeInformation(AtomWriter* writer) {
-  const KeptHandle data(AllocateHandle(0));
+  const OwnedHandle data(AllocateHandle(0));
   if (!data) return memoryFullError;
-  if (const std::int32_t error = DerivedMediaGetPrivateData(target_, data.get())) return error;
+  if (const std::int32_t error = DerivedMediaGetPrivateData(target_, data)) return error;
   const RGBTriple& color = mode_.opColor;
   const Payload settings = Payload().add(std::uint32_t{0}, mode_.mode, color.red, color.green,
                                          color.blue, balance_, std::uint16_t{0});
   const auto writeChildren = [&]() -> std::int32_t {
     if (const std::int32_t error = writeAtom(writer, settingsType, settings)) return error;
-    return bytesOf(data.get()).empty() ? noError
-                                       : WriteAtomFromHandle(writer, data.get(), mediaType_);
+    return bytesOf(data).empty() ? noError : WriteAtomFromHandle(writer, data, mediaType_);
   };
   return writeInformationWith(writer,
                               [&] { return writeContainer(writer, headerType, writeChildren); });
@@ -104,7 +103,7 @@ std::int32_t GenericHandler::setPrivateData(Handle data) {
 }
 
 std::int32_t GenericHandler::getPrivateData(Handle data) {
-  return data ? fillHandle(data, privateData_.get()) : parameterError;
+  return data ? fillHandle(data, privateData_) : parameterError;
 }
 
 // ---- Time --------------------------------------------------------------------------------------
@@ -236,11 +235,11 @@ std::int32_t GenericHandler::takeSettings(InstanceReference other, Media) {
     MediaHandlerSetGraphicsMode(target_, mode.mode, &mode.opColor);
   if (std::int16_t balance = 0; MediaHandlerGetBalance(other, &balance) == noError)
     MediaHandlerSetBalance(target_, balance);
-  const KeptHandle data(AllocateHandle(0));
+  const OwnedHandle data(AllocateHandle(0));
   if (!data) return memoryFullError;
-  if (const std::int32_t error = DerivedMediaGetPrivateData(other, data.get()))
+  if (const std::int32_t error = DerivedMediaGetPrivateData(other, data))
     return unlessUnanswered(error);
-  return DerivedMediaSetPrivateData(target_, data.get());
+  return DerivedMediaSetPrivateData(target_, data);
 }
 
 std::int32_t GenericHandler::replaceDescription(std::int32_t index, Handle description) {
@@ -251,8 +250,8 @@ std::int32_t GenericHandler::replaceDescription(std::int32_t index, Handle descr
   return DerivedMediaDescriptionChanged(target_, index);
 }
 
-std::int32_t GenericHandler::giveAttachedHandle(KeptHandle handle) {
-  const std::int32_t result = DerivedMediaSetAttachedHandle(target_, handle.get());
+std::int32_t GenericHandler::giveAttachedHandle(OwnedHandle handle) {
+  const std::int32_t result = DerivedMediaSetAttachedHandle(target_, handle);
   if (result == noError) static_cast<void>(handle.release());
   return unlessUnanswered(result);
 }

@@ -103,7 +103,7 @@ class GenericHandler : public PlayingHandler {
   void refreshPlayRange();
   void forgetTimes() { nextChange_ = drawnTime_ = -1; }
   std::int32_t sendVolume();
-  std::int32_t giveAttachedHandle(KeptHandle);
+  std::int32_t giveAttachedHandle(OwnedHandle);
 
   bool has(std::uint32_t derivedFlag) const { return derivedFlags_ & derivedFlag; }
   bool draws() const { return has(derivedDraws); }
@@ -128,7 +128,7 @@ class GenericHandler : public PlayingHandler {
   void collectLoans();
 
   FourCharacterCode mediaType_ = genericMediaType;
-  KeptHandle privateData_;
+  OwnedHandle privateData_;
   std::uint32_t derivedFlags_ = 0;
   bool enabled_ = false, forward_ = true;
   std::int16_t volume_ = 0, balance_ = 0;

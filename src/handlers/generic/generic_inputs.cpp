@@ -71,7 +71,7 @@ std::int32_t GenericHandler::takeInput(FourCharacterCode type, const void* data,
             {static_cast<const std::uint8_t*>(data), static_cast<std::size_t>(size)}));
       Handle attached = nullptr;
       if (track_) TrackCopyAttachedHandle(track_, &attached);
-      return giveAttachedHandle(KeptHandle(attached));
+      return giveAttachedHandle(OwnedHandle(attached));
     }
     default:
       return noError;

@@ -27,10 +27,10 @@ void readEnded(void* bytes, Word, ErrorCode result) {
 /// What must agree between two media whose sound is to be joined.
 struct SoundKind {
   std::uint32_t hertz;
-  KeptHandle formatAtoms;
+  OwnedHandle formatAtoms;
 
   bool operator==(const SoundKind& other) const {
-    const Handle own = formatAtoms.get(), others = other.formatAtoms.get();
+    const Handle own = formatAtoms, others = other.formatAtoms;
     return hertz == other.hertz && (own && others ? HandlesEqual(own, others) : own == others);
   }
 };
@@ -45,7 +45,7 @@ std::vector<SoundKind> kindsOfSound(InstanceReference handler) {
     if (GetHandleLength(description) > std::int32_t{sizeof(SoundDescriptionVersion1)})
       SoundDescriptionGetExtension(description, &atoms, soundFormatAtomsInfo);
     kinds.push_back(
-        {static_cast<const SoundDescription*>(*description)->sampleRate >> 16, KeptHandle(atoms)});
+        {static_cast<const SoundDescription*>(*description)->sampleRate >> 16, OwnedHandle(atoms)});
   }
   return kinds;
 }
@@ -217,7 +217,7 @@ std::int32_t SoundHandler::setAttachedHandle(Handle handle) {
 void SoundHandler::useTrackPlacement() {
   Handle attached = nullptr;
   if (track_) TrackCopyAttachedHandle(track_, &attached);
-  setAttachedHandle(KeptHandle(attached).get());
+  setAttachedHandle(OwnedHandle(attached));
 }
 
 std::int32_t SoundHandler::takeInput(FourCharacterCode type, const void* data, std::int32_t size) {

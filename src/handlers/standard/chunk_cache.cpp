@@ -19,14 +19,14 @@ Handle ChunkCache::use(std::int32_t chunk) {
   Handle& block = blocks_[static_cast<std::size_t>(chunk - 1)];
   if (Slot* slot = block || !isPool_ ? nullptr : reusableSlot()) {
     blocks_[static_cast<std::size_t>(slot->chunk - 1)] = nullptr;
-    block = slot->block.get();
+    block = slot->block;
     DiscardHandleBlock(block);
     slot->chunk = chunk;
   } else if (!block) {
     block = AllocateEmptyHandle();
     if (!block) return nullptr;
     slotOfBlock_[block] = slots_.size();
-    slots_.push_back({KeptHandle(block), chunk, false});
+    slots_.push_back({OwnedHandle(block), chunk, false});
   }
   slots_[slotOfBlock_[block]].idle = false;
   return block;
@@ -42,9 +42,9 @@ std::int32_t ChunkCache::chunkOf(Handle block) const {
 Handle ChunkCache::table() {
   if (isPool_) return nullptr;
   const auto size = static_cast<std::int32_t>(blocks_.size() * sizeof(Handle));
-  table_.reset(AllocateClearedHandle(size + std::int32_t{sizeof(Handle)}));
+  table_ = OwnedHandle(AllocateClearedHandle(size + std::int32_t{sizeof(Handle)}));
   if (table_) std::ranges::copy(blocks_, static_cast<Handle*>(*table_) + 1);
-  return table_.get();
+  return table_;
 }
 
 }  // namespace lumenfold

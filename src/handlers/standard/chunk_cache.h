@@ -41,7 +41,7 @@ class ChunkCache {
 
  private:
   struct Slot {
-    KeptHandle block;
+    OwnedHandle block;
     std::int32_t chunk;
     bool idle;
   };
@@ -51,7 +51,7 @@ class ChunkCache {
   std::vector<Handle> blocks_;  // by chunk
   std::vector<Slot> slots_;
   std::unordered_map<Handle, std::size_t> slotOfBlock_;
-  KeptHandle table_;
+  OwnedHandle table_;
 };
 
 }  // namespace lumenfold

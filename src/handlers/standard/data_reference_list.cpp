@@ -29,7 +29,7 @@ DataReferenceEntry* DataReferenceList::at(std::int32_t index) {
   return index >= 1 && index <= count() ? &entries_[static_cast<std::size_t>(index - 1)] : nullptr;
 }
 
-ErrorCode DataReferenceList::add(KeptHandle reference, FourCharacterCode type,
+ErrorCode DataReferenceList::add(OwnedHandle reference, FourCharacterCode type,
                                  std::uint32_t flags) {
   if (!reference) return memoryFullError;
   if (count() == std::numeric_limits<std::int16_t>::max() - 1) return dataReferenceIndexError;
@@ -42,7 +42,7 @@ ErrorCode DataReferenceList::addStored(std::span<const std::uint8_t> bytes, Four
   Handle ownFile = nullptr;
   FourCharacterCode ownType = 0;
   if (flags & dataInMovieFile && movie) MovieGetDefaultDataRef(movie, &ownFile, &ownType);
-  return ownFile ? add(KeptHandle(ownFile), ownType, flags)
+  return ownFile ? add(OwnedHandle(ownFile), ownType, flags)
                  : add(handleOfBytes(bytes), type, flags);
 }
 
@@ -85,7 +85,7 @@ ErrorCode DataReferenceList::read(AtomReaderCursor* cursor, Movie movie) {
 std::int32_t DataReferenceList::write(AtomWriter* writer) const {
   Payload out = Payload().add(flags_, std::int32_t{count()});
   for (const DataReferenceEntry& entry : entries_) {
-    const auto bytes = bytesOf(entry.flags & dataInMovieFile ? nullptr : entry.reference.get());
+    const auto bytes = bytesOf(entry.flags & dataInMovieFile ? nullptr : Handle{entry.reference});
     out.add(static_cast<std::uint32_t>(entryHeaderSize + bytes.size()), entry.type,
             entry.flags & ~flagNeverStored);
     out.addBytes(bytes);

@@ -17,7 +17,7 @@ namespace lumenfold {
 struct DataReferenceEntry {
   FourCharacterCode type = 0;
   std::uint32_t flags = 0;
-  KeptHandle reference;
+  OwnedHandle reference;
   InstanceReference handler = 0;  // opened when it is needed; the list closes it
   bool given = false;             // the handler knows the reference
   bool reading = false, writing = false;
@@ -40,7 +40,7 @@ class DataReferenceList {
   std::int16_t count() const { return static_cast<std::int16_t>(entries_.size()); }
   /// From 1; null for a bad index.
   DataReferenceEntry* at(std::int32_t index);
-  ErrorCode add(KeptHandle reference, FourCharacterCode type, std::uint32_t flags);
+  ErrorCode add(OwnedHandle reference, FourCharacterCode type, std::uint32_t flags);
 
   /// The 'dinf' atom. The movie, which may be null, knows which file it came from.
   ErrorCode read(AtomReaderCursor*, Movie);

@@ -20,9 +20,10 @@ void makeLocatorRelative(DataReferenceEntry& entry, const FileSpec& movieFile) {
   FileSpec target;
   std::uint8_t changed = 0;
   if (entry.flags & dataInMovieFile) {
-    if (NewFileLocatorFromSpec(&movieFile, &locator) == noError) entry.reference.reset(locator);
-  } else if (ResolveFileLocator(&movieFile, entry.reference.get(), &target, &changed) == noError) {
-    UpdateFileLocator(&movieFile, &target, entry.reference.get(), &changed);
+    if (NewFileLocatorFromSpec(&movieFile, &locator) == noError)
+      entry.reference = OwnedHandle(locator);
+  } else if (ResolveFileLocator(&movieFile, entry.reference, &target, &changed) == noError) {
+    UpdateFileLocator(&movieFile, &target, entry.reference, &changed);
   }
 }
 
@@ -46,7 +47,7 @@ std::int32_t StandardHandler::getDataRef(std::int16_t index, Handle* reference,
   if (!entry) return dataReferenceIndexError;
   tell(type, entry->type);
   tell(flags, entry->flags);
-  if (reference) *reference = newHandleCopy(entry->reference.get());
+  if (reference) *reference = newHandleCopy(entry->reference);
   return reference && !*reference ? memoryFullError : noError;
 }
 
@@ -55,7 +56,7 @@ std::int32_t StandardHandler::setDataRef(std::int16_t index, Handle reference,
   if (!reference) return invalidDataReferenceError;
   DataReferenceEntry* entry = entryAt(index);
   if (!entry) return dataReferenceIndexError;
-  KeptHandle copy = copyOfHandle(reference);
+  OwnedHandle copy = copyOfHandle(reference);
   if (!copy) return memoryFullError;
 
   const bool wasReading = entry->reading, wasWriting = entry->writing;
@@ -82,7 +83,7 @@ std::int32_t StandardHandler::addDataRef(std::int16_t* index, Handle reference,
   for (std::int16_t known = 1; known <= referenceCount(); ++known) {
     const DataReferenceEntry& entry = *entryAt(known);
     if (entry.type != type) continue;
-    if (HandlesEqual(entry.reference.get(), reference) ||
+    if (HandlesEqual(entry.reference, reference) ||
         (entryWithHandler(known) && handlerSaysEqual(entry, reference))) {
       tell(index, known);
       return noError;
@@ -147,14 +148,13 @@ std::int32_t StandardHandler::storeDataHandler(std::int16_t index, InstanceRefer
 void StandardHandler::describeDataHandler(const DataReferenceEntry& entry) {
   if (dataHandlerDescription_.type != 0 && dataHandlerDescription_.subtype == entry.type) return;
   ComponentDescription found = {};
-  if (GetComponentDescription(entry.handler, &found, dataHandlerName_.get(), nullptr, nullptr) ==
-      noError)
+  if (GetComponentDescription(entry.handler, &found, dataHandlerName_, nullptr, nullptr) == noError)
     dataHandlerDescription_ = {0, found.type, found.subtype, found.manufacturer, found.flags, 0, 0};
 }
 
 std::int32_t StandardHandler::giveReference(DataReferenceEntry& entry) {
   if (entry.given) return noError;
-  const std::int32_t error = DataHandlerSetDataRef(entry.handler, entry.reference.get());
+  const std::int32_t error = DataHandlerSetDataRef(entry.handler, entry.reference);
   entry.given = error == noError;
   return error;
 }
@@ -167,7 +167,7 @@ DataReferenceEntry* StandardHandler::entryWithHandler(std::int16_t index) {
   for (const std::uint32_t abilities :
        {dataHandlerCanRead | dataHandlerCanWrite, dataHandlerCanRead})
     if (!component)
-      component = FindDataHandlerForReference(entry->reference.get(), entry->type, abilities);
+      component = FindDataHandlerForReference(entry->reference, entry->type, abilities);
   const InstanceReference handler = component ? OpenComponentInstance(component) : 0;
   if (!handler) return nullptr;
   entry->handler = handler;
@@ -204,7 +204,7 @@ std::int32_t StandardHandler::getDataHandlerDescription(std::int16_t index,
     return error;
   tell(subtype, found.subtype);
   tell(manufacturer, found.manufacturer);
-  const auto kept = bytesOf(dataHandlerName_.get());
+  const auto kept = bytesOf(dataHandlerName_);
   if (name) storeCounted(name, kept.empty() ? "" : charactersOf(kept).substr(1, kept[0]));
   return noError;
 }

@@ -33,7 +33,7 @@ constexpr std::int32_t itself(std::int32_t sample) { return sample; }
 
 Handle SampleTable::description(std::int32_t index) const {
   if (index < 1 || index > descriptionCount()) return nullptr;
-  return descriptions[static_cast<std::size_t>(index - 1)].get();
+  return descriptions[static_cast<std::size_t>(index - 1)];
 }
 
 std::int16_t SampleTable::dataReferenceOf(std::int32_t descriptionIndex) const {

@@ -46,7 +46,7 @@ class SampleTable {
 
   TimeValue duration = 0;
   std::int32_t sampleCount = 0;
-  std::vector<KeptHandle> descriptions;
+  std::vector<OwnedHandle> descriptions;
   std::vector<TimeRun> timeRuns;
   std::vector<ChunkRun> chunkRuns;
   std::vector<std::int32_t> chunkOffsets;

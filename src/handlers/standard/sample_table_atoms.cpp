@@ -68,14 +68,13 @@ class TableReader {
       BigEndianReader head = in;
       const auto bytes = in.take(head.u32());
       if (bytes.size() < sizeof(SampleDescription)) return badMovieAtomError;
-      KeptHandle description = handleOfBytes(bytes);
+      OwnedHandle description = handleOfBytes(bytes);
       if (!description) return memoryFullError;
       const FourCharacterCode format = head.u32();
       head.skip(sizeof(SampleDescription::reserved1) + sizeof(SampleDescription::reserved2));
-      headOf(description.get()) = {static_cast<std::int32_t>(bytes.size()), format, 0, 0,
-                                   head.i16()};
+      headOf(description) = {static_cast<std::int32_t>(bytes.size()), format, 0, 0, head.i16()};
       if (const std::int32_t error =
-              unlessUnanswered(SampleTableDescriptionToNative(target_, description.get())))
+              unlessUnanswered(SampleTableDescriptionToNative(target_, description)))
         return static_cast<ErrorCode>(error);
       table_.descriptions.push_back(std::move(description));
     }
@@ -174,8 +173,8 @@ class TableWriter {
       : writer_(writer), table_(table), target_(target) {}
 
   std::int32_t writeChildren() {
-    writeList("stsd"_4cc, table_.descriptions, [&](Payload& out, const KeptHandle& description) {
-      if (!error_) error_ = addDescription(out, description.get());
+    writeList("stsd"_4cc, table_.descriptions, [&](Payload& out, const OwnedHandle& description) {
+      if (!error_) error_ = addDescription(out, description);
     });
     writeList("stts"_4cc, table_.timeRuns,
               [](Payload& out, const auto& run) { out.add(run.count, run.duration); });
@@ -212,13 +211,12 @@ class TableWriter {
   }
 
   std::int32_t addDescription(Payload& out, Handle description) const {
-    const KeptHandle copy = copyOfHandle(description);
+    const OwnedHandle copy = copyOfHandle(description);
     if (!copy) return memoryFullError;
-    if (const std::int32_t error =
-            unlessUnanswered(SampleTableDescriptionToStored(target_, copy.get())))
+    if (const std::int32_t error = unlessUnanswered(SampleTableDescriptionToStored(target_, copy)))
       return error;
     const SampleDescription head = headOf(description);
-    auto bytes = bytesOf(copy.get());
+    auto bytes = bytesOf(copy);
     if (bytes.size() < sizeof head) return badMovieAtomError;
     if (head.size >= std::int32_t{sizeof head} && head.size < std::ssize(bytes))
       bytes = bytes.first(static_cast<std::size_t>(head.size));

@@ -27,7 +27,7 @@ std::int32_t StandardHandler::setTarget(InstanceReference target) {
 }
 
 std::int32_t StandardHandler::initialize(Media media, Handle reference, FourCharacterCode type) {
-  dataHandlerName_.reset(AllocateClearedHandle(1));
+  dataHandlerName_ = OwnedHandle(AllocateClearedHandle(1));
   if (!dataHandlerName_) return memoryFullError;
   media_ = media;
   const Track track = media ? MediaGetTrack(media) : nullptr;
@@ -68,7 +68,7 @@ std::int32_t StandardHandler::setMediaTimeScale(TimeScale scale) {
 }
 
 std::int32_t StandardHandler::getProperties(AtomContainer* properties) {
-  tell(properties, properties_.get());
+  tell(properties, properties_);
   return noError;
 }
 
@@ -76,7 +76,7 @@ std::int32_t StandardHandler::setProperties(AtomContainer properties) {
   AtomContainer copy = nullptr;
   if (properties)
     if (const ErrorCode error = AtomContainerCopySubtree(properties, rootAtom, &copy)) return error;
-  properties_.reset(copy);
+  properties_ = OwnedHandle(copy);
   if (isSetUp_) DerivedMediaPropertiesChanged(target_);
   return noError;
 }
@@ -101,7 +101,7 @@ std::int32_t StandardHandler::getDrawFlags(std::uint32_t* flags) {
 std::int32_t StandardHandler::readHandlerAtom(AtomReaderCursor* cursor) {
   Handle name = dataHandlerName_.release();
   const ErrorCode error = AtomReaderReadHandlerDescription(cursor, &dataHandlerDescription_, &name);
-  dataHandlerName_.reset(name);
+  dataHandlerName_ = OwnedHandle(name);
   return error ? error : AtomReaderSkip(cursor);
 }
 
@@ -122,7 +122,7 @@ std::int32_t StandardHandler::readSampleTableAtom(AtomReaderCursor* cursor) {
 std::int32_t StandardHandler::readPropertiesAtom(AtomReaderCursor* cursor) {
   Handle properties = nullptr;
   const ErrorCode error = AtomReaderReadRestToHandle(cursor, &properties);
-  properties_.reset(properties);
+  properties_ = OwnedHandle(properties);
   return error;
 }
 
@@ -147,12 +147,11 @@ std::int32_t StandardHandler::readInformationWithEntries(AtomReaderCursor* curso
 
 std::int32_t StandardHandler::writeInformation(AtomWriter* writer) {
   if (!references_) return noDataReferenceListError;
-  if (const ErrorCode error =
-          WriteHandlerAtom(writer, &dataHandlerDescription_, dataHandlerName_.get()))
+  if (const ErrorCode error = WriteHandlerAtom(writer, &dataHandlerDescription_, dataHandlerName_))
     return error;
   if (const std::int32_t error = references_->write(writer)) return error;
   if (const std::int32_t error = SampleTableWrite(target_, writer, table_)) return error;
-  return properties_ ? WriteAtomFromHandle(writer, properties_.get(), "code"_4cc) : noError;
+  return properties_ ? WriteAtomFromHandle(writer, properties_, "code"_4cc) : noError;
 }
 
 // ---- The table ---------------------------------------------------------------------------------

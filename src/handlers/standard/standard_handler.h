@@ -231,7 +231,7 @@ class StandardHandler {
   TimeScale timeScale_ = 0;
   TimeValue mediaDuration_ = 0;
   bool isSetUp_ = false, enabled_ = false, editing_ = false;
-  KeptHandle properties_;
+  OwnedHandle properties_;
 
   // Owned, but a handler in front may put others in their places.
   SampleTable* table_ = nullptr;
@@ -240,7 +240,7 @@ class StandardHandler {
 
   bool firstReferenceIsProvisional_ = false;
   HandlerDescription dataHandlerDescription_ = {};
-  KeptHandle dataHandlerName_;
+  OwnedHandle dataHandlerName_;
   std::int32_t preferredChunkSize_ = 0, maximumChunkSize_ = 0;
 
   std::uint16_t cacheMode_ = 0;

@@ -259,7 +259,7 @@ std::int32_t StandardHandler::storeDescription(std::int32_t index, Handle descri
   if (!handleHolds(description, 0, sizeof(SampleDescription))) return noDescriptionError;
   clearMark(description);
   if (description != old)
-    table_->descriptions[static_cast<std::size_t>(index - 1)].reset(description);
+    table_->descriptions[static_cast<std::size_t>(index - 1)] = OwnedHandle(description);
   table_->dataRanges.clear();
   return noError;
 }
@@ -275,7 +275,7 @@ std::int32_t StandardHandler::findOrAddDescription(Handle description, std::int3
   if (!table_->description(index) || !matches())
     for (index = 1; index <= table_->descriptionCount() && !matches();) ++index;
   if (index > table_->descriptionCount()) {
-    KeptHandle copy = copyOfHandle(description);
+    OwnedHandle copy = copyOfHandle(description);
     if (!copy) return memoryFullError;
     table_->descriptions.push_back(std::move(copy));
   }

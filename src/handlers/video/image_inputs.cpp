@@ -2,8 +2,6 @@
 
 namespace lumenfold {
 
-constexpr ErrorCode flushedResult = -1;
-
 ImageInput::ImageInput(std::int32_t destination) : destination_(destination) {
   InitQueueHeader(&pending_);
   InitQueueHeader(&free_);
@@ -39,7 +37,7 @@ ErrorCode ImageInput::giveToSource() {
   if (!source_)
     if (const ErrorCode error =
             SequenceNewSource(sequence_, &source_, videoMediaType, destination_,
-                              reinterpret_cast<ImageDescription**>(description_.get()),
+                              reinterpret_cast<ImageDescription**>(Handle{description_}),
                               fromWord<SourceConvertProc>(convert_), convertReference_))
       return error;
   return pending_.first ? SourceAttachInput(source_, &pending_)
@@ -105,7 +103,7 @@ void ImageInput::releaseImagesBefore(TimeValue movieTime) {
 void ImageInput::flush() {
   if (!pending_.first) return;
   if (source_) SourceAttachInput(source_, nullptr);
-  while (pending_.first) releaseFirst(flushedResult);
+  while (pending_.first) releaseFirst(frameWithdrawnError);
 }
 
 }  // namespace lumenfold

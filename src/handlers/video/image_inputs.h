@@ -52,7 +52,7 @@ class ImageInput {
   ImageSequence sequence_ = nullptr;
   SecondarySource* source_ = nullptr;
   std::int32_t descriptionIndex_ = 0;
-  KeptHandle description_;
+  OwnedHandle description_;
   Word convert_ = 0, convertReference_ = 0;
 
   const void* data_ = nullptr;

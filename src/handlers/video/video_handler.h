@@ -225,7 +225,7 @@ class VideoHandler : public PlayingHandler {
   // The sequence, and what it has decoded; sample 0 is none
   ImageSequence sequence_ = nullptr;
   std::int32_t descriptionIndex_ = 0;
-  KeptHandle description_;
+  OwnedHandle description_;
   std::int32_t currentSample_ = 0;  // in the port
   std::int32_t heldSample_ = 0;     // in the sequence's buffer
   std::int32_t lastDecodedSample_ = 0;

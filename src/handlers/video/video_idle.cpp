@@ -87,8 +87,8 @@ bool VideoHandler::showHeldFrame() {
       frameFlag::useBuffer | frameFlag::transferOnly | frameFlag::noNewBuffer;
   const FrameTimeRecord time = {0, movieScale_, nullptr, 0, 0, sizeof time, heldSample_};
   std::uint16_t answer = 0;
-  return decode({descriptionIndex_, description_.get(), nullptr, 0}, fromBuffer, time, nullptr,
-                answer) == noError;
+  return decode({descriptionIndex_, description_, nullptr, 0}, fromBuffer, time, nullptr, answer) ==
+         noError;
 }
 
 /// Frames on the way may be seen only while the movie plays, and only if they are not too many,

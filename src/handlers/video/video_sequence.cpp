@@ -54,7 +54,7 @@ TransformMatrix VideoHandler::matrixFor(Handle description) const {
 void VideoHandler::sendMatrix() {
   invalidate();
   if (!sequence_) return;
-  if (const TransformMatrix matrix = matrixFor(description_.get());
+  if (const TransformMatrix matrix = matrixFor(description_);
       SequenceSetMatrix(sequence_, &matrix) != noError)
     disposeSequence();
 }
@@ -145,7 +145,7 @@ std::int32_t VideoHandler::getDrawFlags(std::uint32_t* flags) {
 
 /// Uncompressed frames depend on no others, and fail when they are given a buffer for nothing.
 bool VideoHandler::isUncompressed() const {
-  return (*asImage(description_.get()))->codecType == rawCodecType;
+  return (*asImage(description_))->codecType == rawCodecType;
 }
 
 /// With those that the hints ask for.
@@ -169,11 +169,11 @@ void VideoHandler::sendOptions() {
 bool VideoHandler::acceptsDescription(const InputImage& image) {
   if (!sequence_) return false;
   if (image.descriptionIndex == descriptionIndex_) return true;
-  std::uint8_t accepted = describeSameImages(description_.get(), image.description);
+  std::uint8_t accepted = describeSameImages(description_, image.description);
   if (!accepted &&
       SequenceAcceptsDescription(sequence_, asImage(image.description), &accepted) != noError)
     return false;
-  if (accepted && fillHandle(description_.get(), image.description) == noError)
+  if (accepted && fillHandle(description_, image.description) == noError)
     descriptionIndex_ = image.descriptionIndex;
   return descriptionIndex_ == image.descriptionIndex;
 }

@@ -50,7 +50,7 @@ std::int32_t VideoHandler::drawSyncSample(std::int32_t sample) {
   const auto clip = overrides_.mappedClip(track_, trackMatrix_);
   const GraphicsModeScope colors(modeInForce());
   // The size of the data is told by a description, and the media's own has none.
-  const OwnedRecord<ImageDescription> description = copyOfHandle(descriptionOf(data.image));
+  const OwnedRecord<ImageDescription> description = copyOfRecord(descriptionOf(data.image));
   if (!description) return memoryFullError;
   (*description)->dataSize = data.image.size;
   return DrawImageWithMatrixAndMatte(data.image.data, description.get(), port->color.map, &bounds,

@@ -7,6 +7,7 @@
 #include <lumenfold/transfers.h>
 
 #include "drawing/geometry/rectangles.h"
+#include "drawing/geometry/region_scan.h"
 #include "drawing/ports/ports.h"
 #include "frame/operations.h"
 #include "imagecompression/alignment/alignment.h"
@@ -33,12 +34,12 @@ class Outline {
     CopyPenSettings(&pen_);
     SetPenPattern(&grey);
     SetPenMode(notPatternXor);
-    if (!isRectangular()) reduceToOutline(region_);
+    if (!isRectangular(region_)) reduceToOutline(region_);
     show(true);
   }
   ~Outline() {
     show(false);
-    if (isRectangular()) reduceToOutline(region_);
+    if (isRectangular(region_)) reduceToOutline(region_);
     RestorePenSettings(&pen_);
   }
   Outline(const Outline&) = delete;
@@ -47,7 +48,7 @@ class Outline {
   void show(bool shown) {
     if (std::exchange(shown_, shown) == shown) return;
     const Rectangle box = (*region_)->box;
-    isRectangular() ? FrameRectangle(&box) : PaintRegion(region_);
+    isRectangular(region_) ? FrameRectangle(&box) : PaintRegion(region_);
   }
   void move(int dh, int dv) {
     if (dh == 0 && dv == 0) return;
@@ -57,8 +58,6 @@ class Outline {
   }
 
  private:
-  bool isRectangular() const { return (*region_)->size == rectangularRegionSize; }
-
   ScanRegion** region_;
   PenSettings pen_;
   bool shown_ = false;

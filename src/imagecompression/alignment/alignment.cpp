@@ -9,6 +9,7 @@
 #include "drawing/geometry/rectangles.h"
 #include "drawing/ports/ports.h"
 #include "frame/operations.h"
+#include "imagecompression/descriptions/descriptions.h"
 
 namespace lumenfold {
 namespace {
@@ -57,11 +58,10 @@ ErrorCode getCurrentDeviceRect(GraphicsDevice*** out, Rectangle* rect) {
 bool hasDriver(GraphicsDevice** device) { return device && (*device)->reference != 0; }
 
 ErrorCode deviceHasScale(GraphicsDevice** device, std::int16_t depth, FixedPoint* scale) {
-  constexpr std::int16_t deepestColor = 32;
   if (!hasDriver(device)) return notIndexedDeviceError;
-  const bool grey = depth > deepestColor;
+  const bool grey = depth > greyDepthOffset;
   const bool supported =
-      HasDeviceDepth(device, static_cast<std::int16_t>(grey ? depth - deepestColor : depth), 1,
+      HasDeviceDepth(device, static_cast<std::int16_t>(grey ? depth - greyDepthOffset : depth), 1,
                      grey) != 0;
   *scale = supported ? fixedOne : 0;
   return supported ? noError : depthError;

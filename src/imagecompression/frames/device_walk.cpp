@@ -3,6 +3,7 @@
 #include "blit/rows/transfer_colors.h"
 #include "drawing/colors/colors.h"
 #include "drawing/geometry/mapping.h"
+#include "drawing/geometry/region_scan.h"
 #include "drawing/geometry/work_region.h"
 #include "drawing/ports/devices.h"
 #include "drawing/ports/ports.h"
@@ -59,7 +60,7 @@ ErrorCode dispatch(Sequence& sequence, std::int16_t mode, FrameRequest request) 
 class OpenClipScope {
  public:
   OpenClipScope(DrawingPort& port, const Rectangle& rect) : port_(port), clip_(port.clipRegion) {
-    if ((*clip_)->size == rectangularRegionSize && contains((*clip_)->box, rect)) return;
+    if (isRectangular(clip_) && contains((*clip_)->box, rect)) return;
     if (!madeOnce(open_)) return;
     SetRegionToRect(open_.get(), &wideOpenRectangle);
     port.clipRegion = open_.get();

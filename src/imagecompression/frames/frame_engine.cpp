@@ -214,7 +214,6 @@ ErrorCode findFrameClip(Frame& frame) {
 }
 
 ErrorCode run(Frame& frame) {
-  constexpr std::int16_t alphaIsIgnored = 0x103;
   Sequence& sequence = frame.sequence;
   settleEarlierFrames(frame);
   arrangeCompletion(frame);
@@ -222,7 +221,7 @@ ErrorCode run(Frame& frame) {
   if (frame.isScheduled() && !frame.completion.procedure) return cannotScheduleError;
   if (imageManager.aborting) return codecCancelledError;
   if (isEmpty(sequence.sourceRect) || isEmpty(sequence.destinationRect)) return noError;
-  if ((sequence.transferMode & ~ditherCopy) == alphaIsIgnored) sequence.transferMode &= ditherCopy;
+  if ((sequence.transferMode & ~ditherCopy) == compositionMode) sequence.transferMode &= ditherCopy;
   TranscodedData transcoded(sequence);
   if (const ErrorCode error = transcoded.convert(frame)) return error;
   const LentDataSize size(frame);

@@ -98,14 +98,8 @@ struct PixelsToCompress {
 };
 
 ErrorCode describePixels(const BitmapRecord& given, PixelsToCompress& out) {
-  if (isPixelMap(given)) {
-    out.map = static_cast<const PixelMap&>(given);
-    return noError;
-  }
-  static_cast<BitmapRecord&>(out.map) = given;
-  out.map.rowBytes |= pixelMapFlag;
-  out.map.horizontalResolution = out.map.verticalResolution = screenResolution;
-  setPixelLayout(out.map, 1, 1);
+  out.map = asPixelMap(given);
+  if (isPixelMap(given)) return noError;
   out.blackAndWhite.reset(out.map.colorTable = GetColorTableResource(1));
   return out.blackAndWhite ? noError : memoryFullError;
 }

@@ -17,8 +17,6 @@
 namespace lumenfold {
 namespace {
 
-constexpr ErrorCode unexpectedOpcodeError = -11005;
-
 // ---- The bytes of one opcode -------------------------------------------------------------------
 
 std::int64_t readPosition() { return drawingState().pictureReadPosition; }
@@ -304,13 +302,11 @@ void playOpcode(Rectangle* frame, const Rectangle* destination, std::uint16_t, s
 
 void imageOpcodeHook(Rectangle* frame, const Rectangle* destination, std::uint16_t opcode,
                      std::uint16_t version) {
-  constexpr std::uint16_t compressedImage = 0x8200, matrixPixels = 0x8201,
-                          otherCompressedImage = 0x8202;
   auto procedure = compressedPictureHook.otherOpcodes;
   if (drawingError() == noError) {
-    if (opcode == compressedImage || opcode == otherCompressedImage)
+    if (opcode == compressedImageOpcode || opcode == otherCompressedImageOpcode)
       procedure = DrawCompressedImageOpcode;
-    if (opcode == matrixPixels) procedure = DrawMatrixPixMapOpcode;
+    if (opcode == matrixPixelsOpcode) procedure = DrawMatrixPixMapOpcode;
   }
   procedure(frame, destination, opcode, version);
 }

@@ -58,7 +58,8 @@ ErrorCode readPictureFileHeader(FileReference file, Rectangle* frame, PictureHea
 bool colorTableIsGrey(ColorLookupTable** table) {
   if (!table || !*table) return false;
   const std::uint32_t seed = (*table)->seed;
-  constexpr std::uint32_t greySeeds[] = {1, 33, 34, 36, 40};
+  constexpr std::uint32_t greySeeds[] = {1, pixelFormat::grey1, pixelFormat::grey2,
+                                         pixelFormat::grey4, pixelFormat::grey8};
   if (std::ranges::count(greySeeds, seed) != 0 || (*table)->lastIndex < 1) return true;
   return std::ranges::all_of(entriesOf(table), [](const ColorEntry& entry) {
     return entry.color.red == entry.color.green && entry.color.green == entry.color.blue;

@@ -29,13 +29,6 @@ struct PictureLayout {
 /// Of the picture, or else of the file.
 ErrorCode readPictureLayout(RecordedPicture** picture, FileReference file, PictureLayout& out);
 
-inline constexpr std::int32_t leastMemoryForWork = 8192;
-inline std::int32_t reclaimableBytes() {
-  std::int32_t total = 0, contiguous = 0;
-  GetReclaimableBytes(&total, &contiguous);
-  return total;
-}
-
 /// The mode of a copy or an image under alwaysDither or neverDither.
 constexpr std::int16_t ditheredAs(int dither, std::int16_t mode) {
   if (!isCopyMode(mode & ~normalAccuracyMode)) return mode;

@@ -17,8 +17,6 @@
 namespace lumenfold {
 namespace {
 
-constexpr ErrorCode drawingStoppedError = -158;
-
 struct PictureReadState {
   ReplacedProcedures procedures;
   ProgressRelayScope progress;

@@ -1,5 +1,6 @@
 #include "imagecompression/previews/conversion.h"
 
+#include <lumenfold/data_handlers.h>
 #include <lumenfold/graphic_importers.h>
 #include <lumenfold/image_descriptions.h>
 #include <lumenfold/image_files.h>
@@ -55,7 +56,7 @@ bool isRefusedBy(ComponentReference importer, const FileSpec& file) {
     return MovieImportValidate(instance, &file, nullptr, &valid) == noError && !valid;
   OwnedHandle locator;
   return !MakeFileLocator(&file, locator.place(), true) &&
-         !GraphicImporterSetDataReference(instance, locator, "alis"_4cc) &&
+         !GraphicImporterSetDataReference(instance, locator, fileReferenceType) &&
          !GraphicImporterValidate(instance, &valid) && !valid;
 }
 

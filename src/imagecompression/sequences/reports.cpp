@@ -113,7 +113,7 @@ bool takeReport(const SharedSequence& sequence, ErrorCode result, std::uint16_t 
   const bool retires = (flags & drawn) && !refused;
   if (retires) retireFrame(*sequence);
   if (const SharedSequence chain = chainOf(*sequence); chain && chain->reports.framesInFlight > 0) {
-    const bool flushed = result == frameWithdrawn && sequence->reports.flushes > 0;
+    const bool flushed = result == frameWithdrawnError && sequence->reports.flushes > 0;
     if (retires && !flushed) passToChain(*chain, result == noError && !(flags & dropped));
     return retires;
   }

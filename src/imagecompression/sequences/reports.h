@@ -11,9 +11,6 @@
 
 namespace lumenfold {
 
-/// The result of a frame that was flushed or withdrawn.
-inline constexpr ErrorCode frameWithdrawn = -1;
-
 /// The manager's own record.
 inline CodecCompletionProc defaultCompletionOf(Sequence& sequence) {
   return {DefaultSequenceCompletion, toWord(&sequence)};

@@ -4,6 +4,7 @@
 #include "drawing/ports/ports.h"
 #include "frame/operations.h"
 #include "imagecompression/compression/compression.h"
+#include "imagecompression/manager.h"
 #include "imagecompression/registry/codec_choice.h"
 #include "imagecompression/stills/stills.h"
 
@@ -58,10 +59,7 @@ ErrorCode convertCompressedImage(ImageDescription** source, const void* sourceDa
                                  std::uint32_t accuracy, std::uint32_t quality,
                                  FourCharacterCode type, CodecChoice codec,
                                  ImageDescription** destination, void* destinationData) {
-  constexpr std::int32_t leastMemory = 8192;
-  std::int32_t free = 0;
-  GetReclaimableBytes(&free, nullptr);
-  if (free < leastMemory) return memoryFullError;
+  if (reclaimableBytes() < leastMemoryForWork) return memoryFullError;
   if (!isImageDescription(source) || !sourceData || !destination || !destinationData)
     return parameterError;
   const OpenCodec decompressor(CodecChoiceAny, (*source)->codecType, decompressorKind);

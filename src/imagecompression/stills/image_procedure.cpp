@@ -81,32 +81,22 @@ void convertToBitmap(const BitmapRecord* source, const Rectangle* from, const Re
 
 // ---- Drawing -----------------------------------------------------------------------------------
 
-/// Any bitmap as a pixel map.
-class AsPixelMap {
+/// For operations that take the handle of a pixel map.
+class PixelMapHandle {
  public:
-  explicit AsPixelMap(const BitmapRecord* any) {
-    const BitmapRecord& given = *resolvePortBitmap(any);
-    if (isPixelMap(given)) {
-      map_ = static_cast<const PixelMap&>(given);
-      return;
-    }
-    static_cast<BitmapRecord&>(map_) = given;
-    map_.rowBytes |= pixelMapFlag;
-    map_.horizontalResolution = map_.verticalResolution = screenResolution;
-    setPixelLayout(map_, 1, 1);
-  }
-  AsPixelMap(const AsPixelMap&) = delete;
+  explicit PixelMapHandle(const BitmapRecord* any) : map_(asPixelMap(*resolvePortBitmap(any))) {}
+  PixelMapHandle(const PixelMapHandle&) = delete;
   PixelMap** handle() { return &pointer_; }
 
  private:
-  PixelMap map_{};
+  PixelMap map_;
   PixelMap* pointer_ = &map_;
 };
 
 ErrorCode drawCompressed(const ImageDrawing& drawing, const DecompressParams& image) {
-  std::optional<AsPixelMap> matte;
+  std::optional<PixelMapHandle> matte;
   if (drawing.matte) matte.emplace(drawing.matte);
-  AsPixelMap bitmap(&drawing.port.bitmap);
+  PixelMapHandle bitmap(&drawing.port.bitmap);
   return DrawImageThroughCodec(
       image.base, image.description,
       drawing.port.isColor() ? drawing.port.color.map : bitmap.handle(), &drawing.source,
@@ -117,7 +107,7 @@ ErrorCode drawCompressed(const ImageDrawing& drawing, const DecompressParams& im
 
 /// Only a codec can turn pixels. It reads rows of whole words, in memory.
 ErrorCode drawAsUncompressedImage(ImageDrawing drawing) {
-  AsPixelMap given(drawing.image);
+  PixelMapHandle given(drawing.image);
   PixelMap** pixels = given.handle();
   const Rectangle bounds = (*pixels)->bounds;
   OwnedWorld copy;

@@ -30,8 +30,7 @@
 namespace lumenfold {
 namespace {
 
-constexpr std::uint16_t emptyOpcode = 0x0000, compressedImageOpcode = 0x8200,
-                        matrixPixelsOpcode = 0x8201;
+constexpr std::uint16_t emptyOpcode = 0x0000;
 constexpr std::int32_t commonHeaderSize = 50, imageHeaderSize = 68;  // behind the length
 
 // ---- An image's description and data -----------------------------------------------------------

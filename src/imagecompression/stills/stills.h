@@ -7,6 +7,10 @@
 
 namespace lumenfold {
 
+/// image_recording.cpp draws their form. The last is read like the first, and never written.
+inline constexpr std::uint16_t compressedImageOpcode = 0x8200, matrixPixelsOpcode = 0x8201,
+                               otherCompressedImageOpcode = 0x8202;
+
 /// Null for a bitmap or a pixel map.
 inline const DecompressParams* asCompressed(const BitmapRecord* image) {
   const bool compressed =

@@ -6,6 +6,7 @@
 #include "drawing/ports/pixel_maps.h"
 #include "drawing/ports/ports.h"
 #include "frame/operations.h"
+#include "imagecompression/manager.h"
 #include "imagecompression/sequences/screen_access.h"
 #include "imagecompression/transfers/transfers.h"
 
@@ -33,8 +34,7 @@ std::int32_t snapshotPixelMap(PixelMap* out, PixelMap** map) {
 /// How much of the free memory a buffer may take.
 std::int32_t bufferBudget(bool generous) {
   constexpr std::int32_t kilobyte = 1024, plenty = 768 * kilobyte, scarce = 32 * kilobyte;
-  std::int32_t free = 0;
-  GetReclaimableBytes(&free, nullptr);
+  std::int32_t free = reclaimableBytes();
   if (free >= plenty) return free - (generous ? 128 : 512) * kilobyte;
   if (!generous) free /= 2;
   return free < scarce ? free / 4 : free / 2;
@@ -89,6 +89,16 @@ constexpr Implementation operations[] = {
 const OperationList bandWorldOperations{operations};
 
 }  // namespace
+
+PixelMap asPixelMap(const BitmapRecord& any) {
+  if (isPixelMap(any)) return static_cast<const PixelMap&>(any);
+  PixelMap map{};
+  static_cast<BitmapRecord&>(map) = any;
+  map.rowBytes |= pixelMapFlag;
+  map.horizontalResolution = map.verticalResolution = screenResolution;
+  setPixelLayout(map, 1, 1);
+  return map;
+}
 
 LockedPixels::LockedPixels(const PixelMap& map) : map_(map) {
   map_.rowBytes |= pixelMapFlag;

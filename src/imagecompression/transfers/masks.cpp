@@ -2,6 +2,7 @@
 
 #include "drawing/geometry/mapping.h"
 #include "drawing/geometry/region_lines.h"
+#include "drawing/geometry/region_scan.h"
 #include "drawing/ports/ports.h"
 #include "frame/matrix.h"
 #include "frame/memory.h"
@@ -11,8 +12,6 @@
 
 namespace lumenfold {
 namespace {
-
-bool isRectangular(ScanRegion** region) { return (*region)->size == rectangularRegionSize; }
 
 // ---- Mask bands --------------------------------------------------------------------------------
 
@@ -64,11 +63,13 @@ ErrorCode toRegion(const DrawingPort& world, ScanRegion** region) {
 }
 
 /// A matte is dithered at the size at which it shows. A damaged picture may claim a size that no
-/// screen has, and whose dithering takes minutes: then the matte's own size serves.
-Rectangle ditheringSize(const PixelMap& matte, const Rectangle& matteRect, const Rectangle& to) {
-  constexpr std::int64_t mostPixels = 4096 * 2304;
-  const bool isHuge = std::int64_t{widthOf(to)} * heightOf(to) > mostPixels;
-  return movedToOrigin(isHuge ? intersection(matteRect, matte.bounds) : to);
+/// screen has, and whose dithering takes minutes: then the matte's own size serves, which may be
+/// such a claim too.
+Rectangle ditheringBounds(const PixelMap& matte, const Rectangle& matteRect, const Rectangle& to) {
+  constexpr int widest = 4096, tallest = 2304;
+  if (std::int64_t{widthOf(to)} * heightOf(to) <= widest * tallest) return movedToOrigin(to);
+  const Rectangle own = intersection(matteRect, matte.bounds);
+  return rectOfSize(std::clamp(widthOf(own), 1, widest), std::clamp(heightOf(own), 1, tallest));
 }
 
 void transferThroughMask(const PixelMap* source, const PixelMap* matte, const PixelMap* destination,
@@ -76,7 +77,7 @@ void transferThroughMask(const PixelMap* source, const PixelMap* matte, const Pi
                          std::int16_t mode, ScanRegion** clip, BitsProc procedure) {
   Rectangle dithered = *matteRect;
   if (heightOf(dithered) > 1) --dithered.bottom;
-  const Rectangle bounds = ditheringSize(*matte, *matteRect, *to);
+  const Rectangle bounds = ditheringBounds(*matte, dithered, *to);
   if (procedure && toWord(procedure) != -1) {
     const auto region = regionOfMatte(matte, dithered, bounds, *to, clip);
     setDrawingError(noError);

@@ -4,6 +4,7 @@
 
 #include "blit/rows/transfer_colors.h"
 #include "drawing/geometry/mapping.h"
+#include "drawing/geometry/region_scan.h"
 #include "drawing/ports/devices.h"
 #include "drawing/ports/ports.h"
 #include "drawing/screen/screen_access.h"
@@ -112,8 +113,7 @@ bool transferByCodec(Transfer transfer) {
       !findClip(transfer.to, transfer.destination.bounds, {transfer.mask}, visible, transfer.mask))
     return false;
   if (transfer.mask && RegionIsEmpty(transfer.mask)) return true;
-  if (transfer.mask && (*transfer.mask)->size == rectangularRegionSize)
-    cutTo((*transfer.mask)->box, transfer);
+  if (transfer.mask && isRectangular(transfer.mask)) cutTo((*transfer.mask)->box, transfer);
   PixelMap record = transfer.source, *source = &record;
   ImageDescription** made = nullptr;
   if (NewDescriptionForPixMap(&source, &made) != noError) return false;

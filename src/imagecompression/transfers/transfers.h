@@ -16,7 +16,7 @@ namespace lumenfold {
 
 constexpr bool isCopyMode(int mode) { return mode == sourceCopy || mode == ditherCopy; }
 /// These, and the arithmetic modes, need a colour.
-constexpr bool isAlphaMode(int mode) { return mode >= 0x100; }
+constexpr bool isAlphaMode(int mode) { return mode >= straightAlphaMode; }
 constexpr bool isTransparentMode(int mode) { return (mode & ~ditherCopy) == transparentMode; }
 
 /// The current port has the colour that the mode needs, if any, while this lives.
@@ -36,10 +36,7 @@ class ModeColorScope {
 
 // ---- Pixels ------------------------------------------------------------------------------------
 
-constexpr Rectangle rectOfSize(int width, int height) {
-  return {0, 0, static_cast<std::int16_t>(height), static_cast<std::int16_t>(width)};
-}
-constexpr Rectangle movedToOrigin(const Rectangle& r) { return offset(r, -r.left, -r.top); }
+constexpr Rectangle rectOfSize(int width, int height) { return rectangleOf(0, 0, height, width); }
 
 inline bool needsWindowSystem(const PixelMap& map) {
   return map.link && ((*map.link)->flags & linkNeedsWindowSystem);
@@ -47,6 +44,9 @@ inline bool needsWindowSystem(const PixelMap& map) {
 
 /// Whether an image of this resolution is too fine or too coarse for the current device.
 bool differsFromDevice(FixedPoint horizontalResolution, FixedPoint verticalResolution);
+
+/// A bitmap gets the fields of a pixel map of one bit, but no colours.
+PixelMap asPixelMap(const BitmapRecord& any);
 
 /// A copy of a pixel map whose base is the pixels' address while this lives.
 class LockedPixels {

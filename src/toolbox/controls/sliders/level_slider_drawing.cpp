@@ -100,7 +100,7 @@ void LevelSlider::drawTitle() const {
 /// Like the screen under the body, and kept while the size stays. Null without memory.
 DrawingPort* LevelSlider::world() const {
   DrawingPort* kept = state().world;
-  if (kept && atOrigin(kept->portRect) == atOrigin(body_)) return kept;
+  if (kept && movedToOrigin(kept->portRect) == movedToOrigin(body_)) return kept;
   disposeWorld(kept);
   PointVH origin{};
   LocalToGlobalPoint(&origin);

@@ -35,7 +35,7 @@ std::int16_t labelSize() {
 /// Null when it can't be made.
 DrawingPort* newErasedWorld(FourCharacterCode format, const Rectangle& size) {
   DrawingPort* world = nullptr;
-  const Rectangle bounds = atOrigin(size);
+  const Rectangle bounds = movedToOrigin(size);
   if (NewOffscreenWorld(&world, format, &bounds, nullptr, nullptr, 0) != noError) return nullptr;
   drawInWorld(world, [&] { EraseRectangle(&bounds); });
   return world;

@@ -39,8 +39,6 @@ inline void disposeWorld(DrawingPort*& world) {
   if (world) DisposeOffscreenWorld(std::exchange(world, nullptr));
 }
 
-inline Rectangle atOrigin(const Rectangle& r) { return offset(r, -r.left, -r.top); }
-
 inline constexpr BitPattern8 greyPattern{{0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA}};
 
 /// All of a world into a rectangle of the current port.
