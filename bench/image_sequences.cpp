@@ -62,8 +62,8 @@ void cinepakFrame(benchmark::State& state, std::uint16_t flags, bool thenTransfe
   SetCurrentPortAndDevice(to.port, nullptr);
   for (auto _ : state) {
     mustWork(RunDecompressionFrame(player.sequence, frame.data(),
-                                      static_cast<std::int32_t>(frame.size()), flags, nullptr,
-                                      nullptr));
+                                   static_cast<std::int32_t>(frame.size()), flags, nullptr,
+                                   nullptr));
     if (thenTransfer)
       TransferBits(&player.world.port->bitmap, &to.port->bitmap, &to.bounds, &to.bounds, sourceCopy,
                    nullptr);
