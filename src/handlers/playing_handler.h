@@ -39,6 +39,8 @@ struct Consumer {
 };
 
 inline constexpr FourCharacterCode informationType = "minf"_4cc;
+/// The largest chunk of a media that has no other limit.
+inline constexpr std::int32_t usualChunkSize = 0x8000;
 
 class PlayingHandler {
  public:
@@ -71,6 +73,7 @@ class PlayingHandler {
   /// The track's very end counts to its last edit.
   std::optional<TrackEdit> editAt(TimeValue movieTime) const;
   bool loops() const { return (hints_ & (hintLooping | hintBackAndForth)) == hintLooping; }
+  bool keepsChunks() const { return hints_ & hintKeepChunks; }
   /// The delegate's, but at least so many milliseconds.
   std::int32_t tellLookAhead(std::int32_t least, std::int32_t* milliseconds) const;
   /// The target's, in movie time.

@@ -8,6 +8,9 @@
 
 namespace lumenfold {
 
+/// The answer of ChunkCacheCopyBytes when the caller must read the bytes itself.
+inline constexpr std::int32_t notCached = 1;
+
 /// The bytes between the start of a chunk and one of its samples.
 inline std::int32_t findOffsetInChunk(InstanceReference handler, const ChunkPlace& place,
                                       std::int32_t sample, std::int32_t& offset) {

@@ -63,7 +63,7 @@ struct Pace {
     rate = TimeBaseGetEffectiveRate(base);
   }
 
-  /// A schedule that is negative to do without a deadline gets one when the rate changes.
+  /// A negative time means "no deadline yet"; once the rate has changed, it counts as positive.
   ReadTime dueAt(const ScaledTime& schedule) const {
     if (rate == 0) return now + whileStopped;
     const double scale = schedule.scale > 0 ? schedule.scale : millisecondScale;

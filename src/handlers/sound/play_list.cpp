@@ -46,8 +46,8 @@ void PlayList::add(SoundRun run) {
 }
 
 void PlayList::removeIf(bool keepCached, const std::function<bool(const SoundRun&)>& condition) {
-  std::list<SoundRun>
-      removed;  // letting go of their chunks may wait for reads: not under the mutex
+  // Destroyed after the mutex is given up: letting go of a chunk may wait for its read.
+  std::list<SoundRun> removed;
   const Lock lock(mutex_);
   for (auto next = runs_.begin(); next != runs_.end();) {
     const auto run = next++;

@@ -15,7 +15,6 @@ namespace lumenfold {
 namespace {
 
 constexpr FourCharacterCode headerType = "smhd"_4cc;
-constexpr std::int16_t widestBalance = 128;
 constexpr std::int32_t leastLookAhead = 2100;  // milliseconds
 
 void readEnded(void* bytes, Word, ErrorCode result) {
@@ -122,7 +121,7 @@ std::int32_t SoundHandler::setVolume(std::int16_t volume) {
 }
 
 std::int32_t SoundHandler::setBalance(std::int16_t balance) {
-  if (std::abs(balance) > widestBalance) return parameterError;
+  if (std::abs(balance) > fullBalance) return parameterError;
   if (std::exchange(balance_, balance) == balance) return noError;
   if (media_) MediaMarkChanged(media_);
   sendLevel();

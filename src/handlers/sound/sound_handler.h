@@ -97,7 +97,6 @@ class SoundHandler : public PlayingHandler {
   TimeValue timeAt(PlayPosition position) const {
     return clampedTo32Bits(forward_ ? position : -position);
   }
-  bool keepsChunks() const { return hints_ & hintKeepChunks; }
   /// The time base that the channel's clock drives: the movie's, one of its masters, or none.
   TimeBase drivenTimeBase() const;
   void tellPlayList();

@@ -48,8 +48,8 @@ DataSchedule SoundHandler::scheduleFor(const SoundRun& run) const {
   const std::int64_t time = timeAt(run.start) + (run.wrapped ? loopLength() : 0);
   if (prerollLead_ && !run.wrapped && run.start < *prerollLead_)
     return {{time, noDeadlineScale, timeBase_}};
-  const bool standing =
-      TimeBaseGetEffectiveRate(timeBase_) == 0;  // the deadline comes with the rate
+  // A negative time has no deadline until the movie moves.
+  const bool standing = TimeBaseGetEffectiveRate(timeBase_) == 0;
   return {{standing ? -time : time, movieScale_, timeBase_}};
 }
 

@@ -3,37 +3,28 @@
 
 #include "handlers/sound/sound_handler.h"
 #include "handlers/standard/chunk_cache.h"
+#include "storage/field_swapper.h"
 
 namespace lumenfold {
 namespace {
 
-constexpr std::int32_t fallbackChunkSize = 0x8000;
-
 /// Extensions stay big-endian.
-std::int32_t swapDescription(Handle description) {
-  if (!handleHolds(description, 0, sizeof(SoundDescription))) return badMovieAtomError;
-  const bool hasVersion = static_cast<const SoundDescription*>(*description)->version != 0;
-  if (hasVersion && !handleHolds(description, 0, sizeof(SoundDescriptionVersion1)))
-    return badMovieAtomError;
-  std::uint8_t* field = bytesOf(description).data() + sizeof(SampleDescription);
-  const auto swapFields = [&](std::initializer_list<int> widths) {
-    for (const int width : widths) {
-      std::reverse(field, field + width);
-      field += width;
-    }
-  };
-  swapFields({2, 2, 4, 2, 2, 2, 2, 4});  // from the version to the sample rate
-  if (hasVersion) swapFields({4, 4, 4, 4});
-  return noError;
+std::int32_t swapDescription(Handle description, ResourceDirection direction) {
+  FieldSwapper swapper(bytesOf(description), direction);
+  swapper.skip(sizeof(SampleDescription));
+  const std::uint16_t version = swapper.word();
+  swapper.fields("w l 4w l");  // from the revision to the sample rate
+  if (version != 0) swapper.fields("4l");
+  return swapper.failed() ? badMovieAtomError : noError;
 }
 
 }  // namespace
 
 std::int32_t SoundHandler::descriptionToNative(Handle description) {
-  return swapDescription(description);
+  return swapDescription(description, ResourceDirection::toHost);
 }
 std::int32_t SoundHandler::descriptionToStored(Handle description) {
-  return swapDescription(description);
+  return swapDescription(description, ResourceDirection::toStored);
 }
 
 std::int32_t SoundHandler::formatOf(std::int32_t descriptionIndex, SoundFormat& format) const {
@@ -76,7 +67,7 @@ std::int32_t SoundHandler::getChunkSizes(std::int32_t* outPreferred, std::int32_
   const std::int32_t error = formatOf(1, format);
   if (maximum == 0) {
     preferred = 0;
-    maximum = error ? fallbackChunkSize
+    maximum = error ? usualChunkSize
                     : clampedTo32Bits((std::int64_t{format.bytesOf(mediaScale_)} + 2) / 2);
   }
   if (!error && format.bytesPerPacket >= 2)
@@ -167,7 +158,6 @@ std::int32_t SoundHandler::getBlock(std::int32_t chunk, Handle* out, std::int32_
 std::int32_t SoundHandler::copyCachedBytes(Handle to, std::int32_t, std::int32_t,
                                            const ChunkPlace* place, std::int32_t offsetInChunk,
                                            std::int32_t offsetInHandle, std::int32_t size) {
-  constexpr std::int32_t notCached = 1;
   if (!place || !handleHolds(to, offsetInHandle, size)) return parameterError;
   const bool inUse = chunks_.isHeld(place->chunk);
   Handle cached = nullptr;

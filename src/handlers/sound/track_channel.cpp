@@ -15,7 +15,6 @@ namespace lumenfold {
 namespace {
 
 constexpr std::int16_t highestLoad = 75;  // percent
-constexpr std::int32_t fullBalance = 128;
 constexpr FourCharacterCode placementInfo = "3dif"_4cc;
 
 constexpr std::uint32_t bitsOf(float value) { return std::bit_cast<std::uint32_t>(value); }

@@ -11,6 +11,9 @@
 
 namespace lumenfold {
 
+/// The balance at which one side is silent.
+inline constexpr std::int32_t fullBalance = 128;
+
 /// What the 3-D stage knows of a sound's place.
 using SoundPlacement = std::array<std::uint32_t, 49>;
 

@@ -160,7 +160,6 @@ std::int32_t StandardHandler::loadChunk(std::int32_t chunk, Handle* out, std::in
 std::int32_t StandardHandler::copyCachedBytes(Handle to, std::int32_t, std::int32_t,
                                               const ChunkPlace* place, std::int32_t offsetInChunk,
                                               std::int32_t offsetInHandle, std::int32_t size) {
-  constexpr std::int32_t notCached = 1;
   if (!cache_ || !place || place->chunk < 1 || place->chunk > cache_->chunkCount())
     return notCached;
   const Handle block = cache_->find(place->chunk);

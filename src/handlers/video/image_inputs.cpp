@@ -35,10 +35,9 @@ ErrorCode ImageInput::describe(const InputImage& image, Word convert, Word refer
 ErrorCode ImageInput::giveToSource() {
   if (!sequence_ || !description_) return noError;
   if (!source_)
-    if (const ErrorCode error =
-            SequenceNewSource(sequence_, &source_, videoMediaType, destination_,
-                              reinterpret_cast<ImageDescription**>(Handle{description_}),
-                              fromWord<SourceConvertProc>(convert_), convertReference_))
+    if (const ErrorCode error = SequenceNewSource(
+            sequence_, &source_, videoMediaType, destination_, asImage(description_),
+            fromWord<SourceConvertProc>(convert_), convertReference_))
       return error;
   return pending_.first ? SourceAttachInput(source_, &pending_)
                         : SourceSetData(source_, data_, size_);

@@ -4,6 +4,7 @@
 
 #include <lumenfold/image_sequences.h>
 #include <lumenfold/os_utilities.h>
+#include <lumenfold/sample_descriptions.h>
 
 #include <array>
 #include <vector>
@@ -11,6 +12,16 @@
 #include "handlers/track_inputs.h"
 
 namespace lumenfold {
+
+inline bool isImageDescription(Handle description) {
+  return handleHolds(description, 0, sizeof(ImageDescription));
+}
+inline ImageDescription** asImage(Handle description) {
+  return reinterpret_cast<ImageDescription**>(description);
+}
+inline Rectangle imageBoundsOf(Handle description) {
+  return {0, 0, (*asImage(description))->height, (*asImage(description))->width};
+}
 
 struct InputImage {
   std::int32_t descriptionIndex;

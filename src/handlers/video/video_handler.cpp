@@ -16,22 +16,14 @@ namespace {
 
 constexpr FourCharacterCode headerType = "vmhd"_4cc;
 constexpr std::int32_t leastLookAhead = 1000;  // milliseconds
-constexpr std::int32_t usualChunkSize = 0x8000;
 constexpr std::uint32_t displayFlagsMask = 0xFFFFFF;
-
-bool isImageDescription(Handle description) {
-  return handleHolds(description, 0, sizeof(ImageDescription));
-}
-ImageDescription& imageOf(Handle description) {
-  return *static_cast<ImageDescription*>(*description);
-}
 
 /// A description without room for colours has none. The two ids read the same in both byte orders.
 std::int32_t turnDescription(Handle description, bool (*turn)(RecordBytes)) {
   if (!isImageDescription(description)) return badMovieAtomError;
   if (GetHandleLength(description) == sizeof(ImageDescription) &&
-      imageOf(description).colorTableId == colorTableFollowsId)
-    imageOf(description).colorTableId = noColorTableId;
+      (*asImage(description))->colorTableId == colorTableFollowsId)
+    (*asImage(description))->colorTableId = noColorTableId;
   // The standard handler looks after the fields that all descriptions have.
   const auto head = *static_cast<const SampleDescription*>(*description);
   const bool whole = turn(bytesOf(description));
@@ -116,7 +108,7 @@ std::int32_t VideoHandler::descriptionToStored(Handle description) {
 /// Frames differ in size, and their description must not.
 std::int32_t VideoHandler::prepareToAdd(Handle description) {
   if (!isImageDescription(description)) return parameterError;
-  imageOf(description).dataSize = 0;
+  (*asImage(description))->dataSize = 0;
   return noError;
 }
 
@@ -266,7 +258,7 @@ std::int32_t VideoHandler::getPlaybackMargin(FixedPoint* margin) {
   if (const std::int32_t error = SampleTableCountSamples(delegate, &frames)) return error;
   if (const std::int32_t error = SampleTableGetDescription(delegate, 1, &description)) return error;
   if (!isImageDescription(description)) return parameterError;
-  const ImageDescription image = imageOf(description);
+  const ImageDescription image = **asImage(description);
   if (const ErrorCode error =
           LookUpCodecInfo(&info, image.codecType, preferenceFor(image.codecType).codec))
     return error;
@@ -307,6 +299,13 @@ std::int32_t refuseRetiredQuestion(VideoHandler&, std::int32_t* out) {
   tell(out, 0);
   return unsupportedFeatureError;
 }
+
+/// Keeps a read that ends meanwhile from scheduling frames.
+struct BusyScope {
+  explicit BusyScope(VideoHandler& given) : handler(given) { ++handler.busy; }
+  ~BusyScope() { --handler.busy; }
+  VideoHandler& handler;
+};
 
 using Handler = VideoHandler;
 using Table = ComponentSelectorTable<
@@ -382,8 +381,7 @@ using Table = ComponentSelectorTable<
 extern "C" [[gnu::visibility("default")]] Word VideoComponentDispatch(
     const ComponentParamBlock* request, Word storage) {
   if (request->selector < 0) return Table::answer(request, storage);
-  const std::unique_ptr<int, void (*)(int*)> busy(&++fromWord<Handler*>(storage)->busy,
-                                                  [](int* count) { --*count; });
+  const BusyScope busy(*fromWord<Handler*>(storage));
   return Table::answer(request, storage);
 }
 

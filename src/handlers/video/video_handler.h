@@ -143,6 +143,9 @@ class VideoHandler : public PlayingHandler {
   void modeChanged(bool wasOpaque);
   bool drawsOnScreen() const;
   bool isUncompressed() const;
+  bool codecWantsBuffer() const {
+    return codecAnswer_ & frameOutFlag::codecMarked && codecAnswer_ & frameOutFlag::usedBuffer;
+  }
   std::uint16_t frameFlags(std::uint16_t) const;
   TransformMatrix matrixFor(Handle description) const;
   void sendMatrix();
@@ -177,7 +180,6 @@ class VideoHandler : public PlayingHandler {
   std::int32_t drawFromKeyFrame(std::int32_t keyFrame, std::int32_t sample);
 
   static void readEnded(void* bytes, Word handler, ErrorCode result);
-  bool keepsChunks() const { return hints_ & hintKeepChunks; }
   bool schedulesFrames() const {
     return rate_ != 0 && queuedForward_ == (rate_ > 0) && !stalled_ && !synchronous_;
   }

@@ -95,9 +95,8 @@ bool VideoHandler::showHeldFrame() {
 /// belong to the edit, and don't take the picture back in time.
 bool VideoHandler::mayDecodeInPort(std::int32_t wanted, const SyncState& sync,
                                    TimeValue movieTime) const {
-  constexpr std::uint16_t codecWantsBuffer = frameOutFlag::codecMarked | frameOutFlag::usedBuffer;
   if (!consumers_.empty()) return true;
-  if ((codecAnswer_ & codecWantsBuffer) == codecWantsBuffer && !allAreSyncSamples()) return false;
+  if (codecWantsBuffer() && !allAreSyncSamples()) return false;
   if (sync.isSync || wanted == currentSample_ + 1) return true;
   if (rate_ <= 0 || wanted - sync.previous > longestShownCatchUp) return false;
   if (currentSample_ >= sync.previous && currentSample_ < wanted) return true;

@@ -53,7 +53,7 @@ void VideoHandler::markDoneUpTo(TimeValue time) {
   const auto shown = queue_.covering(time);
   if (shown == queue_.end() || shown->state == QueuedFrame::inFlight) return;
   shown->state = QueuedFrame::done;
-  // Backward, the frames behind are those that no other depends on; forward, they are decoded.
+  // Forward, the frames before it are decoded; backward, no coming frame depends on them.
   queue_.remove(queue_.begin(), shown, keepsChunks());
 }
 
@@ -71,8 +71,7 @@ std::int32_t VideoHandler::scheduleFrame(QueuedFrame& frame) {
   InputImage image = {location.place.descriptionIndex, nullptr,
                       frame.chunk->bytesAt(location.offsetInChunk, location.size), location.size};
   SampleTableGetDescription(delegate, image.descriptionIndex, &image.description);
-  if (!image.data || !handleHolds(image.description, 0, sizeof(ImageDescription)))
-    return badMovieAtomError;
+  if (!image.data || !isImageDescription(image.description)) return badMovieAtomError;
 
   const TimeValue due =
       rate_ > 0 ? std::max(frame.start - leanAhead(), lastDueTime_ + 1) : frame.end;
@@ -85,8 +84,7 @@ std::int32_t VideoHandler::scheduleFrame(QueuedFrame& frame) {
                                 frame.sample,
                                 frameHasVirtualStart,
                                 {frame.displayStart, frame.end - frame.displayStart}};
-  constexpr std::uint16_t codecWantsBuffer = frameOutFlag::codecMarked | frameOutFlag::usedBuffer;
-  const bool inBuffer = !frame.isSync && (codecAnswer_ & codecWantsBuffer) == codecWantsBuffer;
+  const bool inBuffer = !frame.isSync && codecWantsBuffer();
   const CodecCompletionProc completion = queue_.launch(frame);
   std::uint16_t answer = 0;
   const std::int32_t error = decode(

@@ -13,10 +13,6 @@ namespace {
 constexpr std::uint32_t codecNeedsFramesInOrder = 0x2000;
 constexpr std::uint16_t interlacedFrameFlag = 0x800;
 
-ImageDescription** asImage(Handle description) {
-  return reinterpret_cast<ImageDescription**>(description);
-}
-
 /// Where the data lies, and what it is called, makes no difference to a codec.
 bool describeSameImages(Handle one, Handle other) {
   const auto essence = [](Handle description) {
@@ -44,7 +40,7 @@ std::int32_t VideoHandler::invalidate(ScanRegion**) {
 }
 
 TransformMatrix VideoHandler::matrixFor(Handle description) const {
-  const Rectangle bounds = {0, 0, (*asImage(description))->height, (*asImage(description))->width};
+  const Rectangle bounds = imageBoundsOf(description);
   TransformMatrix matrix, toPort = trackMatrix_;
   SetMatrixRectToRect(&matrix, &bounds, &trackRect_);
   MultiplyMatrices(&toPort, &matrix);
@@ -301,7 +297,7 @@ std::int32_t VideoHandler::loadSample(std::int32_t sample, SampleData& data) {
   if (const std::int32_t error =
           SampleTableGetDescription(delegate, image.descriptionIndex, &image.description))
     return error;
-  if (!handleHolds(image.description, 0, sizeof(ImageDescription))) return badMovieAtomError;
+  if (!isImageDescription(image.description)) return badMovieAtomError;
 
   const bool wasHeld = chunks_.isHeld(location.place.chunk);
   data.chunk = chunks_.find(location.place.chunk);

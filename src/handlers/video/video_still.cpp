@@ -9,14 +9,6 @@
 namespace lumenfold {
 namespace {
 
-ImageDescription** descriptionOf(const InputImage& image) {
-  return reinterpret_cast<ImageDescription**>(image.description);
-}
-
-Rectangle boundsOf(const InputImage& image) {
-  return {0, 0, (*descriptionOf(image))->height, (*descriptionOf(image))->width};
-}
-
 /// A sequence that draws into a world of the images' own format.
 struct PrivateSequence {
   DrawingPort* world = nullptr;
@@ -44,13 +36,13 @@ std::int32_t VideoHandler::drawSyncSample(std::int32_t sample) {
   if (!consumers_.empty()) return sendToConsumers(data.image, {}, nullptr);
   const DrawingPort* port = currentPort();
   if (!port || !port->isColor()) return noError;
-  const Rectangle bounds = boundsOf(data.image),
+  const Rectangle bounds = imageBoundsOf(data.image.description),
                   matteBounds = matte_ ? (*matte_)->bounds : Rectangle{};
   const TransformMatrix matrix = matrixFor(data.image.description);
   const auto clip = overrides_.mappedClip(track_, trackMatrix_);
   const GraphicsModeScope colors(modeInForce());
   // The size of the data is told by a description, and the media's own has none.
-  const OwnedRecord<ImageDescription> description = copyOfRecord(descriptionOf(data.image));
+  const OwnedRecord<ImageDescription> description = copyOfRecord(asImage(data.image.description));
   if (!description) return memoryFullError;
   (*description)->dataSize = data.image.size;
   return DrawImageWithMatrixAndMatte(data.image.data, description.get(), port->color.map, &bounds,
@@ -65,7 +57,7 @@ std::int32_t VideoHandler::drawFromKeyFrame(std::int32_t keyFrame, std::int32_t 
   for (std::int32_t sample = keyFrame; sample <= wanted; ++sample) {
     if (const std::int32_t error = loadSample(sample, data)) return error;
     if (const ErrorCode error =
-            decoder.sequence ? noError : decoder.start(descriptionOf(data.image)))
+            decoder.sequence ? noError : decoder.start(asImage(data.image.description)))
       return error;
     if (const ErrorCode error = RunDecompressionFrame(decoder.sequence, data.image.data,
                                                       data.image.size, 0, nullptr, nullptr))
