@@ -27,6 +27,11 @@ BandRoom BandRoom::of(const CodecDecompressParams& request, int width, int heigh
           std::max(std::min(map.bounds.bottom - to.top, height), 0)};
 }
 
+bool enlarges(const TransformMatrix* matrix) {
+  const auto grows = [](FixedPoint scale) { return scale > fixedOne || scale < -fixedOne; };
+  return matrix && grows(matrix->m[0][0]) && grows(matrix->m[1][1]);
+}
+
 PixelArea boundedPixelsOf(const PixelMap& map) {
   if (!map.base) return {};
   const Rectangle& bounds = map.bounds;

@@ -14,7 +14,7 @@
 
 #include <memory>
 
-#include "codecs/pixel_layouts.h"
+#include "codecs/destination.h"
 #include "drawing/colors/owned_color_table.h"
 #include "drawing/ports/pixel_formats.h"
 #include "imagecompression/codec_support.h"
@@ -80,6 +80,9 @@ struct BandRoom {
     return {band.destinationAddress, band.rowBytes, width, height};
   }
 };
+
+/// In both directions; mirrors don't count. Null is the identity.
+bool enlarges(const TransformMatrix* matrix);
 
 /// A compressor's source or previous frame: the pixels within its bounds.
 PixelArea boundedPixelsOf(const PixelMap& map);

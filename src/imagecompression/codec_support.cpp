@@ -1,8 +1,19 @@
 #include "imagecompression/codec_support.h"
 
+#include <lumenfold/image_descriptions.h>
+
 #include "frame/memory.h"
 
 namespace lumenfold {
+
+std::vector<std::uint8_t> extensionBytesOf(ImageDescription** description, FourCharacterCode type) {
+  Handle copy = nullptr;
+  if (CopyDescriptionExtension(description, &copy, type, 1) != noError) return {};
+  const auto bytes = bytesOf(copy);
+  std::vector<std::uint8_t> kept(bytes.begin(), bytes.end());
+  destroyRecord(copy);
+  return kept;
+}
 
 ErrorCode HeldIndexTable::update(ColorLookupTable** source, std::uint16_t flags) {
   std::uint16_t answer = 0;

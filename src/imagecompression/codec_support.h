@@ -2,6 +2,7 @@
 #pragma once
 
 #include <lumenfold/color_index_tables.h>
+#include <lumenfold/colors.h>
 #include <lumenfold/errors.h>
 #include <lumenfold/image_codecs.h>
 
@@ -30,6 +31,15 @@ inline ErrorCode answerSize(std::int64_t size, std::int32_t* out) {
   *out = static_cast<std::int32_t>(size);
   return noError;
 }
+
+/// Whether its colours are the standard greys of its depth, whose seed is their format.
+inline bool hasGreyTable(const PixelMap& map) {
+  return map.pixelSize <= 8 && map.colorTable && (*map.colorTable)->seed == 32u + map.pixelSize;
+}
+inline bool isGrey8(const PixelMap& map) { return map.pixelSize == 8 && hasGreyTable(map); }
+
+/// The data of a description's first extension of this type; none when it has none.
+std::vector<std::uint8_t> extensionBytesOf(ImageDescription** description, FourCharacterCode type);
 
 /// Where a frame's data ends. The size in a band request counts from the frame's first byte, while
 /// its data pointer moves on from band to band.

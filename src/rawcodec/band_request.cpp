@@ -7,6 +7,7 @@
 #include "drawing/ports/devices.h"
 #include "drawing/ports/ports.h"
 #include "frame/fixed_math.h"
+#include "imagecompression/transfers/transfers.h"
 #include "rawcodec/stored_image.h"
 
 namespace lumenfold::raw {
@@ -46,10 +47,8 @@ RGBTriple operationColor(const DrawingPort* port, int mode) {
 /// Indices beyond the table stay black.
 void copyPalette(ColorLookupTable** table, std::span<std::uint32_t> palette) {
   const auto entries = table ? entriesOf(table) : std::span<ColorEntry>();
-  for (std::size_t i = 0; i < std::min(entries.size(), palette.size()); ++i) {
-    const RGBTriple& color = entries[i].color;
-    palette[i] = color.red / 256u << 16 | color.green / 256u << 8 | color.blue / 256u;
-  }
+  for (std::size_t i = 0; i < std::min(entries.size(), palette.size()); ++i)
+    palette[i] = packColor(entries[i].color, 32);
 }
 
 constexpr Rectangle withRows(const Rectangle& r, std::int64_t first, std::int64_t end) {
@@ -70,7 +69,7 @@ BandRequest::BandRequest(Decompressor& codec, CodecDecompressParams& request)
       depth_(bitsPerPixel(format_)),
       geometry_(geometryOf(&matrix_, request.matrixClass)),
       mode_(static_cast<std::int16_t>(request.transferMode & ~patternModeBit)) {
-  if (isAlphaMode(mode_) && depth_ < 32) mode_ = ditherCopy;
+  if (isAlphaBlend(mode_) && depth_ < 32) mode_ = ditherCopy;
 }
 
 ErrorCode BandRequest::run() {
@@ -153,7 +152,7 @@ ErrorCode BandRequest::skipToBand() {
 
 /// The drawing layer averages when it shrinks, and spreads the errors of its dither.
 bool BandRequest::wantsFinerResult() const {
-  if (request_.accuracy <= normalQuality || isAlphaMode(mode_) || geometry_ == Geometry::general)
+  if (request_.accuracy <= normalQuality || isAlphaBlend(mode_) || geometry_ == Geometry::general)
     return false;
   const Rectangle &from = request_.sourceRect, &to = request_.destinationRect;
   return (mode_ == ditherCopy && request_.destinationPixMap.pixelSize <= 8) ||
@@ -166,7 +165,7 @@ TransferWish BandRequest::wish() const {
                         map.pixelSize == 8 && depth_ == 32;
   return {.source = depth_ <= 8 ? static_cast<FourCharacterCode>(depth_) : format_,
           .destination = intoGrey ? pixelFormat::grey8 : formatOf(map),
-          .outOfReach = isOutOfReach(map),
+          .needsWindowSystem = needsWindowSystem(map),
           .mode = mode_,
           .geometry = geometry_,
           .translates = !codec_.sourceColors_ || (*codec_.sourceColors_)->seed != deviceSeed(),
@@ -202,7 +201,7 @@ ErrorCode BandRequest::prepareLoop() {
   BlitParameterBlock& block = band_.block;
   block.srcRowBytes = rowBytes_;
   block.colors.opColor = operationColor(port_, mode_);
-  if (isAlphaMode(mode_) && band_.loop.conversion.lookup == Lookup::inverse)
+  if (isAlphaBlend(mode_) && band_.loop.conversion.lookup == Lookup::inverse)
     copyPalette(request_.destinationPixMap.colorTable, band_.palette);
   if (const BitmapRecord* mask = request_.maskBits) {
     block.maskBaseAddr = mask->base;

@@ -6,6 +6,7 @@
 #include "drawing/colors/colors.h"
 #include "drawing/ports/ports.h"
 #include "frame/fixed_math.h"
+#include "imagecompression/transfers/transfers.h"
 #include "rawcodec/loops/transfer_loop.h"
 #include "rawcodec/stored_image.h"
 
@@ -38,7 +39,7 @@ class RowCopier {
     loop_ = SelectPixelTransferLoop(
         {.source = formatOf(source_),
          .destination = output.format,
-         .outOfReach = isOutOfReach(source_),
+         .needsWindowSystem = needsWindowSystem(source_),
          .mode = dithers ? mode_ : std::int16_t{sourceCopy},
          .translates =
              source_.pixelSize == 8 && !haveSameColors(source_.colorTable, output.colorTable)});
@@ -102,7 +103,7 @@ class RowCopier {
 std::int32_t Compressor::preflight(CodecCompressParams* request) {
   dropWorld();  // the image's colours may be others now
   const PixelMap& source = request->sourcePixMap;
-  const TransferWish wish{source.pixelSize, 24, isOutOfReach(source)};
+  const TransferWish wish{source.pixelSize, 24, needsWindowSystem(source)};
   const bool needs32 = (*request->description)->depth == 24 && !SelectPixelTransferLoop(wish);
   CodecCapabilities& answer = *request->capabilities;
   answer = {.capabilityFlags = answer.capabilityFlags | codecCan::startWithinByte,

@@ -1,5 +1,6 @@
 #include "rawcodec/preflight.h"
 
+#include "imagecompression/codec_support.h"
 #include "imagecompression/format_lists.h"
 #include "rawcodec/loops/transfer_loop.h"
 #include "rawcodec/stored_image.h"
@@ -76,7 +77,7 @@ class Preflight {
   }
 
   void listUpright() {
-    if (isAlphaMode(mode_) && (depth_ == 24 || depth_ < 8)) {
+    if (isAlphaBlend(mode_) && (depth_ == 24 || depth_ < 8)) {
       append(bgra);  // no loop blends into these: the manager does it in its buffer
     } else if (isAmong(destination_,
                        {1, 4, 8, grey1, grey4, grey8, little555, little565, bgr24, bgra})) {
@@ -95,13 +96,13 @@ class Preflight {
 
   void limitTurning() {
     flags_ &= ~codecCan::transferModes;
-    if (isAlphaMode(mode_)) wantedPixelSize_ = 32;
+    if (isAlphaBlend(mode_)) wantedPixelSize_ = 32;
     if (request_.matrixClass < linearKind && !request_.maskBits)
       flags_ &= ~codecCan::clipByMaskBits;
   }
 
   void limitBlending() {
-    if (isAlphaMode(mode_)) {
+    if (isAlphaBlend(mode_)) {
       flags_ = blendingCapabilities;
       wantedPixelSize_ = mode_ == weightedAlphaMode ? 32 : 8;
     } else if (mode_ == transparentMode && (isGrey_ || depth_ < 4)) {
@@ -119,8 +120,7 @@ class Preflight {
   const PixelMap& map_ = request_.destinationPixMap;
   const FourCharacterCode destination_ = formatOf(map_);
   const int depth_ = map_.pixelSize;
-  const bool isGrey_ = depth_ <= 8 && map_.colorTable &&
-                       (*map_.colorTable)->seed == static_cast<std::uint32_t>(greyOffset + depth_);
+  const bool isGrey_ = hasGreyTable(map_);
   const int mode_ = withoutDither(request_.transferMode);
 
   std::uint32_t flags_ = usualCapabilities;

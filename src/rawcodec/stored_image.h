@@ -10,9 +10,6 @@
 
 namespace lumenfold::raw {
 
-/// Grey depths are this much above their bits, and so are the seeds of their colour tables.
-inline constexpr int greyOffset = 32;
-
 /// The formats that a 'raw ' description can name as its depth.
 constexpr bool isDepth(FourCharacterCode format) {
   return format <= pixelFormat::grey8 && bitsPerPixel(format) != 0;
@@ -25,11 +22,6 @@ constexpr std::int64_t storedRowBytes(std::int64_t width, int bits) {
 /// For an instance that was opened as this subtype.
 inline FourCharacterCode storedFormat(FourCharacterCode subtype, const ImageDescription& image) {
   return subtype == rawCodecType ? static_cast<FourCharacterCode>(image.depth) : image.codecType;
-}
-
-/// Only the window system can touch such pixels.
-inline bool isOutOfReach(const PixelMap& map) {
-  return map.link && (*map.link)->flags & linkNeedsWindowSystem;
 }
 
 }  // namespace lumenfold::raw

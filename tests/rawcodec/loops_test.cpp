@@ -31,7 +31,7 @@ bool hasLoop(const TransferWish& wish) {
     if (wish.masked || wish.geometry != oneToOne) return false;
     if (mode == transparentMode) return from == to && (is16(from) || is32(from));
     if (mode == weightedAlphaMode) return from == to && is32(from);
-    return isAlphaMode(mode) && is32(from) && ((toAny && !is24(to)) || to == grey8);
+    return isAlphaBlend(mode) && is32(from) && ((toAny && !is24(to)) || to == grey8);
   }
   const bool masked = wish.masked && wish.geometry != general;
   if (to == grey8) return from == 32 && wish.geometry == oneToOne && !masked;
@@ -344,7 +344,7 @@ TEST(PixelLoops, EachExistsWhereItShouldAndDrawsWhatTheModelSays) {
               << describe(wish);
           for (int round = 0; round < 5 && hasLoop(wish); ++round)
             ASSERT_NO_FATAL_FAILURE(tryLoop(wish, random, 2 + random() % 15, 2 + random() % 7));
-          wish.outOfReach = true;
+          wish.needsWindowSystem = true;
           ASSERT_FALSE(SelectPixelTransferLoop(wish));
         }
       }

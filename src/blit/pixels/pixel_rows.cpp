@@ -6,63 +6,37 @@
 #include <cwchar>
 
 #include "blit/engine_context.h"
+#include "blit/pixels/pixel_layouts.h"
 #include "drawing/screen/window_pixels.h"
 
 namespace lumenfold {
 namespace {
 
-static_assert(std::endian::native == std::endian::little);
-
-constexpr std::uint32_t swapBytes(std::uint32_t word) { return __builtin_bswap32(word); }
-constexpr std::uint32_t swapHalves(std::uint32_t word) { return std::rotl(word, 16); }
-
-/// Both 5-6-5 pixels of a word without their lowest green bits, and back: the new bit repeats the
-/// lowest one that there is.
-constexpr std::uint32_t from565(std::uint32_t word) {
-  return (word & 0xFFC0FFC0) >> 1 | (word & 0x001F001F);
-}
-constexpr std::uint32_t to565(std::uint32_t word) {
-  return (word & 0x7FE07FE0) << 1 | (word & 0x00200020) | (word & 0x001F001F);
-}
-static_assert(to565(from565(0xF81F07E0)) == 0xF81F07E0);
-
 // Formats whose words are 4 bytes: from the native word in memory to the canonical one and back.
-struct BigEndian {
-  static constexpr std::uint32_t canonical(std::uint32_t word) { return swapBytes(word); }
-  static constexpr std::uint32_t memory(std::uint32_t word) { return swapBytes(word); }
-  static constexpr std::uint32_t mask(std::uint32_t word) { return swapBytes(word); }
+template <typename Layout>
+struct Reordered {
+  static constexpr std::uint32_t canonical(std::uint32_t word) { return Layout::decode(word); }
+  static constexpr std::uint32_t memory(std::uint32_t word) { return Layout::encode(word); }
+  static constexpr std::uint32_t mask(std::uint32_t word) { return memory(word); }
 };
+using BigEndian = Reordered<LayoutArgb>;  // of any depth
+using BlueFirst = Reordered<LayoutBgra>;  // canonical as it lies
+
 struct Little555 {
-  static constexpr std::uint32_t canonical(std::uint32_t word) { return swapHalves(word); }
-  static constexpr std::uint32_t memory(std::uint32_t word) { return swapHalves(word); }
-  static constexpr std::uint32_t mask(std::uint32_t word) { return swapHalves(word); }
+  static constexpr std::uint32_t canonical(std::uint32_t word) { return withHalvesExchanged(word); }
+  static constexpr std::uint32_t memory(std::uint32_t word) { return withHalvesExchanged(word); }
+  static constexpr std::uint32_t mask(std::uint32_t word) { return memory(word); }
 };
-struct Little565 {
-  static constexpr std::uint32_t canonical(std::uint32_t word) { return from565(swapHalves(word)); }
-  static constexpr std::uint32_t memory(std::uint32_t word) { return swapHalves(to565(word)); }
-  static constexpr std::uint32_t mask(std::uint32_t word) { return swapHalves(word); }
-};
-struct Big565 {
-  static constexpr std::uint32_t canonical(std::uint32_t word) { return from565(swapBytes(word)); }
-  static constexpr std::uint32_t memory(std::uint32_t word) { return swapBytes(to565(word)); }
-  static constexpr std::uint32_t mask(std::uint32_t word) { return swapBytes(word); }
-};
-struct BlueFirst {  // canonical as it lies
-  static constexpr std::uint32_t canonical(std::uint32_t word) { return word; }
-  static constexpr std::uint32_t memory(std::uint32_t word) { return word; }
-  static constexpr std::uint32_t mask(std::uint32_t word) { return word; }
-};
-struct AlphaBlueFirst {
-  static constexpr std::uint32_t canonical(std::uint32_t word) { return std::rotr(word, 8); }
-  static constexpr std::uint32_t memory(std::uint32_t word) { return std::rotl(word, 8); }
-  static constexpr std::uint32_t mask(std::uint32_t word) { return std::rotl(word, 8); }
-};
-struct RedFirst {
+
+/// Lies in memory as the format of 5-5-5 does.
+template <typename Format555>
+struct SixBitGreen : Format555 {
   static constexpr std::uint32_t canonical(std::uint32_t word) {
-    return (word & 0xFF00FF00) | (word & 0xFF) << 16 | (word >> 16 & 0xFF);
+    return from565(Format555::canonical(word));
   }
-  static constexpr std::uint32_t memory(std::uint32_t word) { return canonical(word); }
-  static constexpr std::uint32_t mask(std::uint32_t word) { return canonical(word); }
+  static constexpr std::uint32_t memory(std::uint32_t word) {
+    return Format555::memory(to565(word));
+  }
 };
 
 template <typename Format>
@@ -93,36 +67,36 @@ void writeWords(std::uint8_t* to, std::size_t count, const std::uint32_t* words)
 template <typename Format>
 constexpr PixelFormatRoutines wholeWords{4, readWords<Format>, writeWords<Format>, Format::mask};
 
-/// Packed pixels of 3 bytes; Red says which of them is red.
-template <int Red>
+/// Packed pixels of 3 bytes.
+template <typename Layout>
 void readTriples(const std::uint8_t* from, std::size_t count, std::uint32_t* words) {
-  for (std::size_t i = 0; i < count; ++i, from += 3)
-    words[i] = std::uint32_t{from[Red]} << 16 | std::uint32_t{from[1]} << 8 | from[2 - Red];
+  for (std::size_t i = 0; i < count; ++i, from += 3) words[i] = Layout::colorAt(from);
 }
 
-template <int Red>
+template <typename Layout>
 void writeTriples(std::uint8_t* to, std::size_t count, const std::uint32_t* words) {
   for (std::size_t i = 0; i < count; ++i, to += 3) {
-    to[Red] = static_cast<std::uint8_t>(words[i] >> 16);
+    to[Layout::redByte] = static_cast<std::uint8_t>(words[i] >> 16);
     to[1] = static_cast<std::uint8_t>(words[i] >> 8);
-    to[2 - Red] = static_cast<std::uint8_t>(words[i]);
+    to[Layout::blueByte] = static_cast<std::uint8_t>(words[i]);
   }
 }
 
-template <int Red>
-constexpr PixelFormatRoutines triples{3, readTriples<Red>, writeTriples<Red>, BlueFirst::mask};
+template <typename Layout>
+constexpr PixelFormatRoutines triples{3, readTriples<Layout>, writeTriples<Layout>,
+                                      BlueFirst::mask};
 
 const PixelFormatRoutines* routinesFor(FourCharacterCode format, int pixelSize) {
   if (pixelSize == 16) {
     if (format == pixelFormat::little555) return &wholeWords<Little555>;
-    if (format == pixelFormat::little565) return &wholeWords<Little565>;
-    if (format == pixelFormat::big565) return &wholeWords<Big565>;
+    if (format == pixelFormat::little565) return &wholeWords<SixBitGreen<Little555>>;
+    if (format == pixelFormat::big565) return &wholeWords<SixBitGreen<BigEndian>>;
   } else if (pixelSize == 32) {
     if (format == pixelFormat::bgra) return &wholeWords<BlueFirst>;
-    if (format == pixelFormat::abgr) return &wholeWords<AlphaBlueFirst>;
-    if (format == pixelFormat::rgba) return &wholeWords<RedFirst>;
-    if (format == 24) return &triples<0>;
-    if (format == pixelFormat::bgr24) return &triples<2>;
+    if (format == pixelFormat::abgr) return &wholeWords<Reordered<LayoutAbgr>>;
+    if (format == pixelFormat::rgba) return &wholeWords<Reordered<LayoutRgba>>;
+    if (format == 24) return &triples<LayoutRgb>;
+    if (format == pixelFormat::bgr24) return &triples<LayoutBgr>;
   }
   return &wholeWords<BigEndian>;
 }

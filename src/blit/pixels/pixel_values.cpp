@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "blit/pixels/pixel_layouts.h"
 #include "drawing/colors/brightness.h"
 #include "drawing/colors/colors.h"
 
@@ -126,18 +127,11 @@ void translateIndices(const ColorLookup& lookup, std::uint32_t* pixels, std::siz
 }
 
 void reduce8To5(const ColorLookup&, std::uint32_t* pixels, std::size_t count) {
-  for (std::size_t i = 0; i < count; ++i) {
-    const std::uint32_t c = pixels[i];
-    pixels[i] = (c >> 9 & 0x7C00) | (c >> 6 & 0x3E0) | (c >> 3 & 0x1F);
-  }
+  for (std::size_t i = 0; i < count; ++i) pixels[i] = cutTo555(pixels[i]);
 }
 
 void expand5To8(const ColorLookup&, std::uint32_t* pixels, std::size_t count) {
-  for (std::size_t i = 0; i < count; ++i) {
-    const std::uint32_t c = pixels[i];
-    const std::uint32_t high = (c & 0x7C00) << 9 | (c & 0x3E0) << 6 | (c & 0x1F) << 3;
-    pixels[i] = high | (high >> 5 & 0x070707);
-  }
+  for (std::size_t i = 0; i < count; ++i) pixels[i] = widenedFrom555(pixels[i]);
 }
 
 template <int Bits>
@@ -174,7 +168,7 @@ void thresholdColor(const ColorLookup&, std::uint32_t* pixels, std::size_t count
 
 template <int Bits>
 void matchByDevice(const ColorLookup&, std::uint32_t* pixels, std::size_t count) {
-  constexpr std::uint32_t colorBits = Bits == 8 ? 0xFFFFFF : 0x7FFF;
+  constexpr std::uint32_t colorBits = Bits == 8 ? rgbBits : rgbBits555;
   std::uint32_t last = ~0u, answer = 0;  // runs of one colour ask once
   for (std::size_t i = 0; i < count; ++i) {
     const std::uint32_t color = pixels[i] & colorBits;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "blit/pixels/pixel_layouts.h"
 #include "blit/rows/transfer_colors.h"
 #include "drawing/colors/brightness.h"
 #include "drawing/geometry/rectangles.h"
@@ -45,8 +46,7 @@ struct IndexPalette : ColorPalette {
 
 struct Palette555 : ColorPalette {
   static Drawn<3> nearest(const Levels<3>& c) {
-    return {static_cast<std::uint32_t>(c[0] >> 3 << 10 | c[1] >> 3 << 5 | c[2] >> 3),
-            {c[0] & 0xF8, c[1] & 0xF8, c[2] & 0xF8}};
+    return {cutTo555(c[0], c[1], c[2]), {c[0] & 0xF8, c[1] & 0xF8, c[2] & 0xF8}};
   }
 };
 

@@ -79,7 +79,7 @@ struct IndexedPainter {
     if (style.format == pixelFormat::grey8) return Result::all(static_cast<std::uint8_t>(255 - y));
     const Rgb rgb = colorOf(y, entry);
     return loadPixel<Result>(translation.candidatesOf(
-        rgb555Of(limitedToByte(rgb.red), limitedToByte(rgb.green), limitedToByte(rgb.blue))));
+        cutTo555(limitedToByte(rgb.red), limitedToByte(rgb.green), limitedToByte(rgb.blue))));
   }
   static Result ofIndex(unsigned index, ColorTranslation translation) {
     return Result::all(translation.indexOf(index));
@@ -152,7 +152,7 @@ Codebook::TileMaker chooseTileMaker(BookKind kind, const PixelStyle& style) {
   const Scale scale = style.blockScale();
   const auto direct = [=]<typename L>(L) { return tileMakerOf<DirectPainter<L>>(kind, scale); };
   const auto dithered = [=]<typename L>(L) { return tileMakerOf<Painter16<L>>(kind, scale); };
-  if (style.isYuv()) return tileMakerOf<YuvPainter>(kind, scale);
+  if (isYuv(style.format)) return tileMakerOf<YuvPainter>(kind, scale);
   if (style.format == 8 || style.format == pixelFormat::grey8)
     return tileMakerOf<IndexedPainter>(kind, scale);
   if (const auto maker = withLayout32(style.format, direct)) return maker;
@@ -179,7 +179,7 @@ void Codebook::setStyle(const PixelStyle& style, ColorTranslation translation) {
 
 void Codebook::update(std::uint8_t chunkId, std::span<const std::uint8_t> payload,
                       ColorTranslation translation) {
-  const bool indexed = (chunkId & indexedBit) && !style_.isYuv();
+  const bool indexed = (chunkId & indexedBit) && !isYuv(style_.format);
   if (!canExpand(indexed, translation)) return;
   BigEndianReader in(payload);
   std::uint32_t mask = 0;
@@ -195,7 +195,7 @@ void Codebook::update(std::uint8_t chunkId, std::span<const std::uint8_t> payloa
 }
 
 bool Codebook::canExpand(bool indexed, ColorTranslation translation) const {
-  if (indexed) return translation.translatesIndices() && !style_.isYuv();
+  if (indexed) return translation.translatesIndices() && !isYuv(style_.format);
   return style_.format != 8 || translation.translatesColors();
 }
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "codecs/cinepak/format.h"
-#include "codecs/pixel_layouts.h"
+#include "codecs/destination.h"
 
 namespace lumenfold::cinepak {
 
@@ -23,8 +23,7 @@ struct PixelStyle {
   bool dithers = false;  // into 16 bits
 
   /// Pairs of pixels that share their chroma are drawn at their own size.
-  Scale blockScale() const { return isYuv() ? Scale::same : scale; }
-  bool isYuv() const { return format == "yuvs"_4cc || format == "yuvu"_4cc; }
+  Scale blockScale() const { return isYuv(format) ? Scale::same : scale; }
   friend bool operator==(const PixelStyle&, const PixelStyle&) = default;
 };
 

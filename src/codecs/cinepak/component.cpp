@@ -67,11 +67,6 @@ bool scalesItself(const CodecDecompressParams& request) {
          (scale == Scale::halved && (bits == 8 || bits == 16 || bits == 32));
 }
 
-bool enlarges(const TransformMatrix* matrix) {
-  const auto grows = [](FixedPoint scale) { return scale > fixedOne || scale < -fixedOne; };
-  return matrix && grows(matrix->m[0][0]) && grows(matrix->m[1][1]);
-}
-
 /// What the manager stretches is best given to it as the image's own indices, or as YUV.
 void appendFormats(FourCharacterCode*& cursor, const CodecDecompressParams& request,
                    bool stretched) {
@@ -82,7 +77,7 @@ void appendFormats(FourCharacterCode*& cursor, const CodecDecompressParams& requ
     *cursor++ = "yuvs"_4cc;
     *cursor++ = "yuvu"_4cc;
   }
-  const int bytes = PixelStyle{destination}.isYuv() ? 0 : bytesPerPixel(destination);
+  const int bytes = isYuv(destination) ? 0 : bytesPerPixel(destination);
   if (bytes == 3 || (bytes > 1 && !(indexed && stretched))) {
     *cursor++ = destination;
   } else if (destination == 8 && request.transferMode == ditherCopy &&
@@ -115,8 +110,7 @@ std::int32_t examineRequest(Codec& codec, CodecDecompressParams* request) {
 /// Eight bits are grey by their colour table.
 FourCharacterCode drawnFormatOf(const PixelMap& map) {
   if (map.format >> 24 != 0) return map.format;
-  const bool grey = map.pixelSize == 8 && map.colorTable && (*map.colorTable)->seed == greyDepth;
-  return grey ? pixelFormat::grey8 : map.pixelSize;
+  return isGrey8(map) ? pixelFormat::grey8 : map.pixelSize;
 }
 
 /// A grey table begins with white; the stream's indices are levels.

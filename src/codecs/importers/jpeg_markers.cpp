@@ -2,24 +2,14 @@
 
 #include <algorithm>
 
+#include "codecs/jpeg/format.h"
+
 namespace lumenfold {
 namespace {
 
-enum Marker : std::uint8_t {
-  lastWithoutLength = 0x01,
-  baselineFrame = 0xC0,
-  progressiveFrame = 0xC2,
-  huffmanTables = 0xC4,
-  lastFrame = 0xCF,
-  firstRestart = 0xD0,
-  endOfImage = 0xD9,
-  startOfScan = 0xDA,
-  hierarchy = 0xDE,
-  expansion = 0xDF,
-  jfifSegment = 0xE0,
-  commentSegment = 0xFE,
-  fill = 0xFF,
-};
+using namespace jpeg::marker;
+
+constexpr int lastFrame = 0xCF, hierarchy = 0xDE, expansion = 0xDF, fill = 0xFF;
 
 class MarkerWalk {
  public:
@@ -64,7 +54,7 @@ class MarkerWalk {
   }
 
   void readSegment(std::uint8_t marker) {
-    if (marker <= lastWithoutLength || (marker >= firstRestart && marker <= endOfImage)) return;
+    if (marker <= temporary || (marker >= firstRestart && marker <= endOfImage)) return;
     const int length = word() - 2;
     if (marker == baselineFrame || marker == progressiveFrame) return readFrameHeader(marker);
     if (length < 0) lost_ = true;
@@ -73,8 +63,8 @@ class MarkerWalk {
         marker > baselineFrame && marker <= lastFrame && marker != huffmanTables;
     if (otherFrame || marker == hierarchy || marker == expansion) undrawable_ = true;
     const std::uint64_t end = position_ + static_cast<unsigned>(length);
-    if (marker == jfifSegment) readJfif(end);
-    if (marker == commentSegment && !summary_.comment) take(summary_.comment.emplace(length));
+    if (marker == app0) readJfif(end);
+    if (marker == comment && !summary_.comment) take(summary_.comment.emplace(length));
     position_ = end;
   }
 

@@ -13,7 +13,7 @@ namespace lumenfold::jpeg {
 namespace {
 
 constexpr std::int32_t componentVersion = 0x0002000D;
-constexpr Window everywhere{0, 0, 0x8000, 0x8000};
+constexpr Area everywhere{0, 0, 0x8000, 0x8000};
 
 struct Subtype {
   FourCharacterCode code;
@@ -48,7 +48,7 @@ struct Codec : FormatCodec {
   Subtype subtype = subtypes[0];
   StandardTables standard;
   Fields fields;  // read at the first preflight
-  Window clip = everywhere;
+  Area clip = everywhere;
   bool examinedSinceLastFrame = false;
 
   /// The band's that runs, on whichever thread: the manager finishes waiting frames before it has
@@ -89,35 +89,22 @@ Source::Loader loaderOf(const DataLoadingProcRecord* loading) {
 
 // ---- What the description says
 
-std::vector<std::uint8_t> extensionOf(ImageDescription** description, FourCharacterCode type) {
-  Handle copy = nullptr;
-  if (CopyDescriptionExtension(description, &copy, type, 1) != noError) return {};
-  const auto bytes = bytesOf(copy);
-  std::vector<std::uint8_t> kept(bytes.begin(), bytes.end());
-  destroyRecord(copy);
-  return kept;
-}
-
 std::unique_ptr<Decoder> newDecoder(const Codec& codec, ImageDescription** description) {
   auto decoder = std::make_unique<Decoder>(codec.subtype.wrapping, codec.standard);
   if (codec.isMotion() && description)
-    decoder->setSharedHeaders({extensionOf(description, "mjqt"_4cc),
-                               extensionOf(description, "mjht"_4cc), (*description)->width,
+    decoder->setSharedHeaders({extensionBytesOf(description, "mjqt"_4cc),
+                               extensionBytesOf(description, "mjht"_4cc), (*description)->width,
                                (*description)->height});
   return decoder;
 }
 
 Fields fieldsOf(ImageDescription** description) {
   constexpr int lowerFirst = 4;
-  const std::vector<std::uint8_t> said = extensionOf(description, "fiel"_4cc);
+  const std::vector<std::uint8_t> said = extensionBytesOf(description, "fiel"_4cc);
   return {!said.empty() && said[0] == 2, said.size() > 1 && (said[1] & lowerFirst)};
 }
 
 // ---- The preflight
-
-bool isGrey8(const PixelMap& map) {
-  return map.pixelSize == 8 && map.colorTable && (*map.colorTable)->seed == pixelFormat::grey8;
-}
 
 void examineClip(Codec& codec, CodecDecompressParams& request) {
   codec.clip = everywhere;
@@ -126,9 +113,7 @@ void examineClip(Codec& codec, CodecDecompressParams& request) {
       request.sourceRect.left != 0 || request.matrixClass >= scaleKind)
     return;
   const ScanRegion& region = **clip;
-  const int top = request.destinationRect.top, left = request.destinationRect.left;
-  codec.clip = {region.box.top - top, region.box.left - left, region.box.bottom - top,
-                region.box.right - left};
+  codec.clip = seenFrom(request.destinationRect, region.box);
   if (region.size == rectangularRegionSize)
     request.capabilities->capabilityFlags |= codecCan::clipByRegion;
 }
@@ -136,11 +121,7 @@ void examineClip(Codec& codec, CodecDecompressParams& request) {
 void listFormats(const CodecDecompressParams& request, FourCharacterCode*& list) {
   const PixelMap& map = request.destinationPixMap;
   const FourCharacterCode format = formatOf(map);
-  const auto enlarges = [&](int axis) {
-    return std::abs(std::int64_t{request.matrix->m[axis][axis]}) > fixedOne;
-  };
-  if (request.matrix && enlarges(0) && enlarges(1) &&
-      (map.pixelSize == 16 || map.pixelSize == 32)) {
+  if (enlarges(request.matrix) && (map.pixelSize == 16 || map.pixelSize == 32)) {
     *list++ = "yuvs"_4cc;
     *list++ = "yuvu"_4cc;
   }
@@ -178,7 +159,7 @@ std::int32_t examineRequest(Codec& codec, CodecDecompressParams* request) {
   can.extendWidth = can.extendHeight = can.wantedPixelSize = 0;
   can.capabilityFlags &= ~codecCan::scale;
   examineClip(codec, *request);
-  if (isGrey8(request->destinationPixMap) && image.colorTableId != -1 &&
+  if (isGrey8(request->destinationPixMap) && image.colorTableId != noColorTableId &&
       image.colorTableId != pixelFormat::grey8)
     can.capabilityFlags |= codecCan::mapColors;
   codec.wantFormats(*request, [&](FourCharacterCode*& list) { listFormats(*request, list); });
@@ -206,7 +187,7 @@ std::optional<bool> isDoubled(const CodecDecompressParams& request) {
 }
 
 /// The part of the image that lies within the destination's pixels.
-Window roomOf(const CodecDecompressParams& request, int scale) {
+Area roomOf(const CodecDecompressParams& request, int scale) {
   const Rectangle &all = request.destinationPixMap.bounds, &to = request.destinationRect;
   const auto from = [scale](int distance) { return (std::max(distance, 0) + scale - 1) / scale; };
   return {request.startLine + from(all.top - to.top), from(all.left - to.left),
@@ -222,7 +203,7 @@ std::int32_t startBand(Codec& codec, CodecDecompressParams* request, BandDecodeR
   const ImageDescription& image = **request->description;
   const int width = isYuv(map.format) ? (image.width + 1) & ~1 : image.width;  // whole pairs
   const int scale = *doubled ? 2 : 1;
-  Window window = roomOf(*request, scale).within(codec.clip).within({0, 0, image.height, width});
+  Area window = roomOf(*request, scale) & codec.clip & Area{0, 0, image.height, width};
   if (codec.isMotion())
     window.bottom =
         std::min(window.bottom, request->startLine + heightOf(request->destinationRect));
@@ -352,7 +333,7 @@ std::int32_t compressedSize(Codec& codec, ImageDescription** description, const 
   const ErrorCode error = wrapping == Wrapping::motionA   ? measureMotionA(*decoder, size)
                           : wrapping == Wrapping::motionB ? measureMotionB(decoder->source(), size)
                                                           : measureImage(*decoder, size);
-  if (error || size > 0x7FFFFFFF) return error ? error : badCodecDataError;
+  if (error || size > INT32_MAX) return error ? error : badCodecDataError;
   *out = static_cast<std::int32_t>(size);
   return noError;
 }

@@ -100,14 +100,14 @@ bool Decoder::readMcu(CoefficientBlock* out) {
   return !bits_.overran();
 }
 
-bool Decoder::drawMcuRow(int row, const Window& window, McuPainter* painter) {
+bool Decoder::drawMcuRow(int row, const Area& window, McuPainter* painter) {
   CoefficientBlock blocks[mostBlocksInMcu];
   std::size_t count = 0;
   for (const Component& component : frame_.components) count += component.sampling.blocks();
   const int width = 8 * frame_.mcu.h, height = 8 * frame_.mcu.v, across = frame_.mcusAcross();
   for (int column = 0; column < across; ++column) {
-    const Window place{row * height, column * width, (row + 1) * height, (column + 1) * width};
-    const bool shows = !place.within(window).isEmpty();
+    const Area place{row * height, column * width, (row + 1) * height, (column + 1) * width};
+    const bool shows = !(place & window).empty();
     if (frame_.progressive ? shows && !fetchMcu(column, row, blocks)
                            : !readMcu(shows ? blocks : nullptr))
       return false;
@@ -120,14 +120,14 @@ ErrorCode Decoder::draw(const Target& given, const Progress& progress) {
   if (frame_.components.empty() || in_.error()) return badCodecDataError;
   const int height = 8 * frame_.mcu.v;
   Target target = given;
-  target.window = given.window.within(
-      {given.startLine, 0, given.stopLine, frame_.mcusAcross() * 8 * frame_.mcu.h});
+  target.window = given.window &
+                  Area{given.startLine, 0, given.stopLine, frame_.mcusAcross() * 8 * frame_.mcu.h};
   if (frame_.progressive) {
     target.window.bottom = std::min(target.window.bottom, frame_.mcusDown() * height);
     nextMcuRow_ = std::max(given.startLine, 0) / height;
   }
   McuPainter painter(frame_, target);
-  while (!target.window.isEmpty() && nextMcuRow_ * height < target.window.bottom) {
+  while (!target.window.empty() && nextMcuRow_ * height < target.window.bottom) {
     if (!drawMcuRow(nextMcuRow_++, target.window, &painter)) in_.fail();
     if (in_.error()) return in_.error();
     const int done = std::min(nextMcuRow_ * height, target.stopLine) - target.startLine;

@@ -67,7 +67,7 @@ class Decoder {
   void restartWhenDue();
   bool readMcu(CoefficientBlock* out);
   bool fetchMcu(int column, int row, CoefficientBlock* out);
-  bool drawMcuRow(int row, const Window& window, McuPainter* painter);
+  bool drawMcuRow(int row, const Area& window, McuPainter* painter);
 
   const Wrapping wrapping_;
   const StandardTables standard_;

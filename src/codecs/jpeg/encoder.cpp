@@ -5,6 +5,7 @@
 #include <numeric>
 #include <utility>
 
+#include "blit/pixels/pixel_layouts.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold::jpeg {
@@ -13,15 +14,14 @@ namespace {
 /// Luminance, Cb and Cr, less 128, in halves.
 std::array<int, 3> samplesOf(const std::uint8_t* pixel) {
   const int red = pixel[1], green = pixel[2], blue = pixel[3];
-  return {((19589 * red + 38443 * green + 7497 * blue + 16384) >> 15) - 256,
+  return {((fixedLumaOf(red, green, blue) + 16384) >> 15) - 256,
           (65536 * blue - 22112 * red - 43424 * green + 32768) >> 16,
           (65536 * red - 54880 * green - 10656 * blue + 32768) >> 16};
 }
 
 int greySampleOf(const std::uint8_t* pixel, int depth) {
-  const int level = depth == 32
-                        ? (19589 * pixel[1] + 38443 * pixel[2] + 7497 * pixel[3] + 32768) >> 16
-                        : 255 - *pixel;
+  const int level =
+      depth == 32 ? (fixedLumaOf(pixel[1], pixel[2], pixel[3]) + 32768) >> 16 : 255 - *pixel;
   return 2 * level - 256;
 }
 

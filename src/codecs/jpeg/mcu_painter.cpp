@@ -2,7 +2,7 @@
 
 #include <lumenfold/platform/processor.h>
 
-#include "codecs/pixel_layouts.h"
+#include "codecs/destination.h"
 
 namespace lumenfold::jpeg {
 namespace {
@@ -159,9 +159,9 @@ McuPainter::McuPainter(const Frame& frame, const Target& target)
     colorize_ = frame.mcu.h == 2 ? colorizeWide<2> : colorizeWide<1>;
 
   const bool is32Bits = withLayout32(target.format, [this]<typename Layout>(Layout) {
-    coloring_.redShift = Layout::shiftOf(Layout::redByte);
-    coloring_.greenShift = Layout::shiftOf(Layout::greenByte);
-    coloring_.blueShift = Layout::shiftOf(Layout::blueByte);
+    coloring_.redShift = 8 * Layout::redByte;
+    coloring_.greenShift = 8 * Layout::greenByte;
+    coloring_.blueShift = 8 * Layout::blueByte;
     return true;
   });
   narrow_ = withLayout16(target.format, [&]<typename Layout>(Layout) -> Narrow {
@@ -190,9 +190,9 @@ void McuPainter::write(std::uint8_t* to, std::ptrdiff_t rowBytes) {
     narrow_(colors[y], 8 * coloring_.mcu.h, to + y * rowBytes);
 }
 
-void McuPainter::paint(std::span<const CoefficientBlock> blocks, const Window& place) {
+void McuPainter::paint(std::span<const CoefficientBlock> blocks, const Area& place) {
   transform_(blocks, samples_);
-  const Window shown = place.within(target_.window);
+  const Area shown = place & target_.window;
   const int copies = target_.doubled ? 2 : 1;
   std::uint8_t* to =
       target_.address +
@@ -204,7 +204,7 @@ void McuPainter::paint(std::span<const CoefficientBlock> blocks, const Window& p
   for (int y = shown.top; y < shown.bottom; ++y)
     for (int copy = 0; copy < copies; ++copy, to += target_.rowBytes)
       std::memcpy(to, &pixels[y - place.top][(shown.left - place.left) * pixelBytes_],
-                  static_cast<std::size_t>((shown.right - shown.left) * pixelBytes_));
+                  static_cast<std::size_t>(shown.width() * pixelBytes_));
 }
 
 }  // namespace lumenfold::jpeg

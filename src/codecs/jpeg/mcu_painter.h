@@ -3,26 +3,11 @@
 
 #include "codecs/jpeg/segments.h"
 #include "codecs/jpeg/transform.h"
+#include "imagecompression/area.h"
 
 namespace lumenfold::jpeg {
 
 inline constexpr int mostBlocksInMcu = 12;
-
-/// Half-open, in the image's pixels.
-struct Window {
-  int top, left, bottom, right;
-
-  bool isEmpty() const { return bottom <= top || right <= left; }
-  Window within(const Window& other) const {
-    return {std::max(top, other.top), std::max(left, other.left), std::min(bottom, other.bottom),
-            std::min(right, other.right)};
-  }
-  friend bool operator==(const Window&, const Window&) = default;
-};
-
-constexpr bool isYuv(FourCharacterCode format) {
-  return format == "yuvs"_4cc || format == "yuvu"_4cc;
-}
 
 /// Where some lines of the image go. Formats of 32 and 16 bits and the two of YUV are known; any
 /// other gets grey indices, white first.
@@ -32,7 +17,7 @@ struct Target {
   FourCharacterCode format;
   bool doubled;  // into 16 bits only
   int startLine, stopLine;
-  Window window;  // nothing else is written
+  Area window;  // of the image's pixels; no others are written
 };
 
 /// How samples become 32-bit pixels.
@@ -49,7 +34,7 @@ class McuPainter {
   McuPainter(const Frame& frame, const Target& target);
 
   /// The blocks in the order of the stream, for the MCU at this place.
-  void paint(std::span<const CoefficientBlock> blocks, const Window& place);
+  void paint(std::span<const CoefficientBlock> blocks, const Area& place);
 
  private:
   using Colorize = void (*)(const Coloring&, const SampleBlock*, std::uint8_t*, std::ptrdiff_t);

@@ -3,6 +3,7 @@
 #include <lumenfold/sample_descriptions.h>
 #include <lumenfold/transfers.h>
 
+#include "imagecompression/area.h"
 #include "imagecompression/format_lists.h"
 
 namespace lumenfold::run_length {
@@ -32,15 +33,9 @@ bool appendFormats(FourCharacterCode*& formats, FourCharacterCode destination, i
 }
 
 /// The destination's pixels, counted from the band's first.
-struct Room {
-  int top, left, bottom, right;
-
-  explicit Room(const CodecDecompressParams& request) {
-    const Rectangle &bounds = request.destinationPixMap.bounds, &band = request.destinationRect;
-    top = bounds.top - band.top, bottom = bounds.bottom - band.top;
-    left = bounds.left - band.left, right = bounds.right - band.left;
-  }
-};
+Area roomOf(const CodecDecompressParams& request) {
+  return seenFrom(request.destinationRect, request.destinationPixMap.bounds);
+}
 
 /// Reads the band's lines once more.
 void markChangedPixels(const BitmapRecord& mask, const std::uint8_t* data, FramePlace place) {
@@ -107,7 +102,7 @@ ErrorCode Decompressor::startBand(CodecDecompressParams& request, BandDecodeReco
                            .masked = mask_.has_value(),
                            .translated = shape.depth == 8 && indexTable_.translates()};
   // Only a mask keeps a row's pixels from the destination's sides.
-  const Room room(request);
+  const Area room = roomOf(request);
   if (!style.isMasked() &&
       (room.left > 0 || room.right < shape.width * (style.isDoubled() ? 2 : 1)))
     return parameterError;
@@ -151,7 +146,7 @@ ErrorCode Decompressor::updateMask(const CodecDecompressParams& request, int dep
   mask_.reset();
   if (!request.maskBits || (request.conditionFlags & hasMaskBits)) return noError;
   if (depth < 16) return parameterError;
-  const Room room(request);
+  const Area room = roomOf(request);
   mask_.emplace(*request.maskBits, MaskSpan{room.left, room.right});
   return noError;
 }

@@ -3,7 +3,7 @@
 
 #include <lumenfold/image_types.h>
 
-#include "codecs/pixel_layouts.h"
+#include "codecs/destination.h"
 #include "codecs/run_length/line_walk.h"
 #include "codecs/run_length/mask_spans.h"
 

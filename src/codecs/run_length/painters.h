@@ -25,9 +25,7 @@ struct Units24 {
   static auto pixelOf(const std::uint8_t* unit) {
     return Layout::fromRgb(unit[0], unit[1], unit[2]);
   }
-  static unsigned rgb555Of(const std::uint8_t* unit) {
-    return lumenfold::rgb555Of(unit[0], unit[1], unit[2]);
-  }
+  static unsigned rgb555Of(const std::uint8_t* unit) { return cutTo555(unit[0], unit[1], unit[2]); }
 };
 
 struct Units32 {
@@ -128,7 +126,7 @@ struct AlphaPainter {
       return std::max(Mode == whiteAlphaMode ? source - rest : source, 0) * 255;
     };
     if constexpr (sizeof(Pixel) == 2) {
-      const unsigned old = Layout::to555(loadPixel<Pixel>(under));
+      const unsigned old = Layout::decode(loadPixel<Pixel>(under));
       const auto field = [=](int shift, int source) {
         return (8 * (old >> shift & 31) * rest + added(source)) >> 11 << shift;
       };

@@ -2,7 +2,7 @@
 // bytes, and a tail. Only the groups are dithered.
 #include "codecs/yuv/block_loops.h"
 
-#include "codecs/pixel_layouts.h"
+#include "codecs/destination.h"
 #include "codecs/yuv/tables.h"
 
 namespace lumenfold::yuv {
@@ -93,7 +93,7 @@ constexpr Dither fiveBitDither{{{-1, 3, -2, 5}, {2, -5, 1, -3}}};
 /// Outside the groups, a green of six bits has 0 for its last.
 struct LayoutUndithered565 : LayoutLittle565 {
   static constexpr Pixel fromRgb(unsigned red, unsigned green, unsigned blue) {
-    return LayoutLittle565::fromRgb(red, green, blue) & ordered(0xFFDF);
+    return LayoutLittle565::fromRgb(red, green, blue) & 0xFFDF;
   }
 };
 

@@ -8,7 +8,6 @@
 #include "drawing/ports/devices.h"
 #include "drawing/ports/pixel_formats.h"
 #include "frame/fixed_math.h"
-#include "frame/memory.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold::yuv {
@@ -26,13 +25,8 @@ constexpr std::size_t inverseTableWords = 1 << 14, offsetMatrixWords = 64 * 64 /
 std::uint32_t seedOf(const PixelMap& map) { return map.colorTable ? (*map.colorTable)->seed : 0; }
 
 FixedPoint gammaOf(ImageDescription** description) {
-  Handle extension = nullptr;
-  if (CopyDescriptionExtension(description, &extension, "gama"_4cc, 1) != noError || !extension)
-    return fixedOne;
-  const auto bytes = bytesOf(extension);
-  const FixedPoint gamma = bytes.size() >= 4 ? BigEndianReader(bytes).i32() : fixedOne;
-  DestroyHandle(extension);
-  return gamma;
+  const std::vector<std::uint8_t> bytes = extensionBytesOf(description, "gama"_4cc);
+  return bytes.size() >= 4 ? BigEndianReader(bytes).i32() : fixedOne;
 }
 
 FourCharacterCode blockFormatFor(const CodecDecompressParams& request) {
@@ -177,7 +171,7 @@ ErrorCode Decompressor::prepareBlocks(CodecDecompressParams& request) {
 void Decompressor::prepareLines(const CodecDecompressParams& request) {
   const PixelMap& map = request.destinationPixMap;
   std::int16_t wanted = 32;
-  if (map.pixelSize == 8 && seedOf(map) == pixelFormat::grey8) {
+  if (isGrey8(map)) {
     wanted = pixelFormat::grey8;
   } else if (map.pixelSize == 8 && request.matrixClass <= translateKind &&
              request.transferMode == ditherCopy && request.accuracy <= normalQuality) {
@@ -215,7 +209,7 @@ std::int32_t Decompressor::decompressBand(CodecDecompressParams* request) {
 ErrorCode Decompressor::prepareBand(CodecDecompressParams& request) {
   using namespace codecCondition;
   const PixelMap& map = request.destinationPixMap;
-  if (map.pixelSize == 8 && seedOf(map) != pixelFormat::grey8) {
+  if (map.pixelSize == 8 && !isGrey8(map)) {
     if (request.conditionFlags & (firstFrame | newFormat | newColors | newDestination) ||
         inverseTable_.size() == 0) {
       if (const ErrorCode error = inverseTable_.update(nullptr)) return error;
@@ -284,9 +278,9 @@ ErrorCode Decompressor::drawLines(CodecDecompressParams& request) {
   const ImageDescription image = **request.description;
   const PixelMap& map = request.destinationPixMap;
   const Rectangle& to = request.destinationRect;
-  const LineLoop loop = map.pixelSize == 32                 ? YuvLine32
-                        : seedOf(map) == pixelFormat::grey8 ? YuvLineGrey8
-                                                            : YuvLineDither8;
+  const LineLoop loop = map.pixelSize == 32 ? YuvLine32
+                        : isGrey8(map)      ? YuvLineGrey8
+                                            : YuvLineDither8;
   const HeldIndexTable::Words inverse = inverseTable_.words();
   const LineTables tables{lineGamma_.data(), inverse ? inverse->data() : nullptr};
   const Placement place(map, to.left, to.top);

@@ -1,6 +1,6 @@
 #include "codecs/yuv/line_loops.h"
 
-#include "codecs/pixel_layouts.h"
+#include "codecs/destination.h"
 
 namespace lumenfold::yuv {
 namespace {
@@ -17,7 +17,7 @@ struct Shares {
 
 Shares sharesOf(const std::uint8_t* pixel) {
   const int red = pixel[1], green = pixel[2], blue = pixel[3];
-  return {(19589 * red >> 8) + (38443 * green >> 8) + (7497 * blue >> 8),
+  return {(lumaPerRed * red >> 8) + (lumaPerGreen * green >> 8) + (lumaPerBlue * blue >> 8),
           (-11061 * red >> 8) + (-21712 * green >> 8) + 128 * blue,
           128 * red + (-27440 * green >> 8) + (-5328 * blue >> 8)};
 }
@@ -50,7 +50,7 @@ void YuvLineDither8(const std::uint8_t* row, Span columns, std::uint8_t* to,
                     const LineTables& tables) {
   for (int x = columns.first; x < columns.end; ++x) {
     const int y = tables.gamma[lumaAt(row, x)], u = uAt(row, x), v = vAt(row, x);
-    const unsigned color = rgb555Of(limitedToByte(y + rounded(redPerV * v)),
+    const unsigned color = cutTo555(limitedToByte(y + rounded(redPerV * v)),
                                     limitedToByte(y + rounded(-greenPerU * u - greenPerV * v)),
                                     limitedToByte(y + rounded(bluePerU * u)));
     // Of the colour's four indices, the second and the fourth take turns.

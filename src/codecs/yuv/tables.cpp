@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "drawing/colors/colors.h"
+
 namespace lumenfold::yuv {
 namespace {
 
@@ -28,11 +30,11 @@ using Group = std::array<std::uint8_t, 4>;
 /// Each index makes up for the error of the one before.
 Group diffused(const Color& wanted, const InverseColorTable& inverse,
                std::span<const ColorEntry> colors) {
-  const int bits = inverse.resolution, cut = 8 - bits;
   Group indices;
   Color target = wanted;
   for (std::uint8_t& index : indices) {
-    index = inverse.cells[(target[0] >> cut << bits | target[1] >> cut) << bits | target[2] >> cut];
+    index =
+        inverse.cells[cellOf(colorOfBytes(target[0], target[1], target[2]), inverse.resolution)];
     const RGBTriple got = index < colors.size() ? colors[index].color : RGBTriple{};
     const Color shown{got.red >> 8, got.green >> 8, got.blue >> 8};
     for (std::size_t n = 0; n < 3; ++n)

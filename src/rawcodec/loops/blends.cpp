@@ -2,8 +2,9 @@
 // of 32 bits that it writes have alpha 0. All divisions round down.
 #include "rawcodec/loops/blends.h"
 
+#include "blit/pixels/pixel_layouts.h"
+#include "drawing/colors/colors.h"
 #include "drawing/ports/pixel_formats.h"
-#include "rawcodec/loops/pixel_layouts.h"
 #include "rawcodec/loops/transfer_loop.h"
 
 namespace lumenfold::raw {
@@ -68,7 +69,7 @@ inline FourPixels blendFour(FourPixels colors, FourPixels stored) {
   const EightHalves blended = blendHalves<Mode>(source & 255, under & 255, alpha) |
                               blendHalves<Mode>(source >> 8, under >> 8, alpha) << 8;
   const auto clear = reinterpret_cast<FourPixels>(alphas == 0);
-  const FourPixels drawn = reinterpret_cast<FourPixels>(blended) & Layout::encode(colorBits);
+  const FourPixels drawn = reinterpret_cast<FourPixels>(blended) & Layout::encode(rgbBits);
   // Straight alpha 0 leaves the colour by its formula.
   return (Mode == straightAlphaMode ? drawn : drawn & ~clear) | (stored & clear);
 }
@@ -76,7 +77,7 @@ inline FourPixels blendFour(FourPixels colors, FourPixels stored) {
 template <int Mode, typename Layout>
 void blend32(Source from, Target to, int count, const BandColors&, Dithering) {
   for (; count >= 4; count -= 4, from += 16, to += 16)
-    store(to, blendFour<Mode, Layout>(load<FourPixels>(from), load<FourPixels>(to)));
+    storePixel(to, blendFour<Mode, Layout>(loadPixel<FourPixels>(from), loadPixel<FourPixels>(to)));
   if (count == 0) return;
   const auto rest = 4 * static_cast<std::size_t>(count);
   FourPixels colors{}, stored{};
@@ -93,16 +94,16 @@ void blendWeighted(Source from, Target to, int count, const BandColors& colors, 
   const std::uint32_t weight[3] = {weights.blue / 256u, weights.green / 256u, weights.red / 256u};
   const bool isGrey = weight[0] == weight[1] && weight[1] == weight[2];
   for (int i = 0; i < count; ++i, to += 4) {
-    const auto source = load<std::uint32_t>(from + 4 * i);
+    const auto source = loadPixel<std::uint32_t>(from + 4 * i);
     if (isGrey && weight[0] * (source >> 24) < 255) continue;
-    const std::uint32_t under = Layout::decode(load<std::uint32_t>(to));
+    const std::uint32_t under = Layout::decode(loadPixel<std::uint32_t>(to));
     std::uint32_t blended = 0;
     for (int n = 0; n < 3; ++n) {
       const std::uint32_t alpha = weight[n] * (source >> 24) / 255;
       blended |= (component(source, n) * alpha + component(under, n) * (255 - alpha)) / 255
                  << 8 * n;
     }
-    store(to, Layout::encode(blended));
+    storePixel(to, Layout::encode(blended));
   }
 }
 
@@ -111,7 +112,7 @@ void blendWeighted(Source from, Target to, int count, const BandColors& colors, 
 template <typename Blend>
 void forEachVisible(Source from, int count, Blend blend) {
   for (int i = 0; i < count; ++i) {
-    const auto source = load<std::uint32_t>(from + 4 * i);
+    const auto source = loadPixel<std::uint32_t>(from + 4 * i);
     if (source >> 24 != 0) blend(i, source);
   }
 }
@@ -119,9 +120,8 @@ void forEachVisible(Source from, int count, Blend blend) {
 template <int Mode, typename Layout>
 void blend16(Source from, Target to, int count, const BandColors&, Dithering) {
   forEachVisible(from, count, [&](int i, std::uint32_t source) {
-    const std::uint32_t old = Layout::decode(load<std::uint16_t>(to + 2 * i));
-    const std::uint32_t under = (old & 0x7C00) << 9 | (old & 0x3E0) << 6 | (old & 0x1F) << 3;
-    store(to + 2 * i, Layout::encode(blendTo555<Mode>(source, under)));
+    const std::uint32_t under = paddedFrom555(Layout::decode(loadPixel<std::uint16_t>(to + 2 * i)));
+    storePixel(to + 2 * i, Layout::encode(blendTo555<Mode>(source, under)));
   });
 }
 
@@ -154,13 +154,11 @@ void blendGrey(Source from, Target to, int count, const BandColors&, Dithering) 
 template <typename Working, typename Layout>
 void leaveOutKey(Source from, Target to, int count, const BandColors& colors, Dithering) {
   constexpr bool wide = sizeof(Working) == 4;
-  const RGBTriple& color = colors.opColor;
-  const std::uint32_t bytes = color.red / 256u << 16 | color.green / 256u << 8 | color.blue / 256u;
-  const std::uint32_t key = wide ? bytes : cutTo555(bytes);
+  const std::uint32_t key = packColor(colors.opColor, wide ? 32 : 16);
   for (int i = 0; i < count; ++i, from += sizeof(Working), to += sizeof(Working)) {
     const auto source =
-        static_cast<Working>(load<Working>(from) & (wide ? colorBits : colorBits555));
-    if (source != key) store(to, Layout::encode(source));
+        static_cast<Working>(loadPixel<Working>(from) & (wide ? rgbBits : rgbBits555));
+    if (source != key) storePixel(to, Layout::encode(source));
   }
 }
 
@@ -187,13 +185,13 @@ constexpr FormatBlends blendsInto16(FourCharacterCode format) {
 }
 
 constexpr FormatBlends formatBlends[] = {
-    blendsInto32<Bgra>(pixelFormat::bgra),
-    blendsInto32<Argb>(32),
-    blendsInto32<Abgr>(pixelFormat::abgr),
-    blendsInto32<Rgba>(pixelFormat::rgba),
-    blendsInto16<Big555>(16),
-    blendsInto16<Little555>(pixelFormat::little555),
-    blendsInto16<Little565>(pixelFormat::little565),
+    blendsInto32<LayoutBgra>(pixelFormat::bgra),
+    blendsInto32<LayoutArgb>(32),
+    blendsInto32<LayoutAbgr>(pixelFormat::abgr),
+    blendsInto32<LayoutRgba>(pixelFormat::rgba),
+    blendsInto16<LayoutBig555>(16),
+    blendsInto16<LayoutLittle555>(pixelFormat::little555),
+    blendsInto16<LayoutLittle565>(pixelFormat::little565),
     {8, blendIndexed<straightAlphaMode>, blendIndexed<whiteAlphaMode>,
      blendIndexed<blackAlphaMode>},
     {pixelFormat::grey8, blendGrey, blendIndexed<whiteAlphaMode>, blendIndexed<blackAlphaMode>},

@@ -2,8 +2,8 @@
 
 #include <lumenfold/platform/processor.h>
 
+#include "blit/pixels/pixel_layouts.h"
 #include "drawing/ports/pixel_formats.h"
-#include "rawcodec/loops/pixel_layouts.h"
 
 namespace lumenfold::raw {
 namespace {
@@ -15,8 +15,9 @@ using Dithering = const std::uint32_t*;
 template <typename Change>
 void change32(Source from, Target to, int count, Change change) {
   int i = 0;
-  for (; i + 4 <= count; i += 4) store(to + 4 * i, change(load<FourPixels>(from + 4 * i)));
-  for (; i < count; ++i) store(to + 4 * i, change(load<std::uint32_t>(from + 4 * i)));
+  for (; i + 4 <= count; i += 4)
+    storePixel(to + 4 * i, change(loadPixel<FourPixels>(from + 4 * i)));
+  for (; i < count; ++i) storePixel(to + 4 * i, change(loadPixel<std::uint32_t>(from + 4 * i)));
 }
 
 // ---- Readers -----------------------------------------------------------------------------------
@@ -28,14 +29,13 @@ void read32(Source from, Target to, int count, const BandColors&, Dithering) {
 
 template <typename Layout>
 void read24(Source from, Target to, int count, const BandColors&, Dithering) {
-  for (int i = 0; i < count; ++i, from += 3)
-    store<std::uint32_t>(to + 4 * i, from[Layout::red] << 16 | from[1] << 8 | from[Layout::blue]);
+  for (int i = 0; i < count; ++i, from += 3) storePixel(to + 4 * i, Layout::colorAt(from));
 }
 
 template <typename Layout>
 void read16(Source from, Target to, int count, const BandColors&, Dithering) {
   for (int i = 0; i < count; ++i)
-    store(to + 2 * i, Layout::decode(load<std::uint16_t>(from + 2 * i)));
+    storePixel(to + 2 * i, Layout::decode(loadPixel<std::uint16_t>(from + 2 * i)));
 }
 
 /// An index for 8 bits stands in the entry's highest byte, colours in its lowest ones.
@@ -43,7 +43,7 @@ template <typename Value>
 void lookUp(Source from, Target to, int count, const BandColors& colors, Dithering) {
   const std::uint32_t* entries = colors.colorLookup;
   for (int i = 0; i < count; ++i, to += sizeof(Value))
-    store(to, static_cast<Value>(entries[from[i]] >> (sizeof(Value) == 1 ? 24 : 0)));
+    storePixel(to, static_cast<Value>(entries[from[i]] >> (sizeof(Value) == 1 ? 24 : 0)));
 }
 
 // ---- Writers -----------------------------------------------------------------------------------
@@ -56,36 +56,37 @@ void write32(Source from, Target to, int count, const BandColors&, Dithering) {
 template <typename Layout>
 void write24(Source from, Target to, int count, const BandColors&, Dithering) {
   for (int i = 0; i < count; ++i, from += 4, to += 3) {
-    to[Layout::blue] = from[0];
+    to[Layout::blueByte] = from[0];
     to[1] = from[1];
-    to[Layout::red] = from[2];
+    to[Layout::redByte] = from[2];
   }
 }
 
 /// Of pixel `i` of a run in either working format.
 template <typename Working>
 std::uint16_t color555(const std::uint8_t* run, int i) {
-  const auto color = load<Working>(run + sizeof(Working) * i);
+  const auto color = loadPixel<Working>(run + sizeof(Working) * i);
   if constexpr (sizeof(Working) == 4) return cutTo555(color);
   return static_cast<std::uint16_t>(color);
 }
 
 template <typename Working, typename Layout>
 void write16(Source from, Target to, int count, const BandColors&, Dithering) {
-  for (int i = 0; i < count; ++i) store(to + 2 * i, Layout::encode(color555<Working>(from, i)));
+  for (int i = 0; i < count; ++i)
+    storePixel(to + 2 * i, Layout::encode(color555<Working>(from, i)));
 }
 
 template <typename Working>
 void writeIndices(Source from, Target to, int count, const BandColors& colors, Dithering shifts) {
   const std::uint32_t* cells = colors.colorLookup;
   for (int i = 0; i < count; ++i) {
-    const std::uint32_t cell = cells[(color555<Working>(from, i) & colorBits555) >> 1];
+    const std::uint32_t cell = cells[(color555<Working>(from, i) & rgbBits555) >> 1];
     to[i] = static_cast<std::uint8_t>(cell >> shifts[i]);
   }
 }
 
 void writeGrey(Source from, Target to, int count, const BandColors&, Dithering) {
-  for (int i = 0; i < count; ++i) to[i] = greyOf(load<std::uint32_t>(from + 4 * i));
+  for (int i = 0; i < count; ++i) to[i] = greyOf(loadPixel<std::uint32_t>(from + 4 * i));
 }
 
 /// Reads and writes format 32, in which most frames come.
@@ -100,7 +101,7 @@ LUMENFOLD_WIDE_VECTORS void reverseWide(Source from, Target to, int count, const
                                 19, 18, 17, 16, 23, 22, 21, 20, 27, 26, 25, 24, 31, 30, 29, 28);
     std::memcpy(to, &bytes, sizeof bytes);
   }
-  read32<Argb>(from, to, count, colors, nullptr);
+  read32<LayoutArgb>(from, to, count, colors, nullptr);
 }
 
 struct FormatSteps {
@@ -112,15 +113,15 @@ using Narrow = std::uint16_t;
 
 constexpr FormatSteps formatSteps[] = {
     {pixelFormat::bgra},
-    {32, read32<Argb>, write32<Argb>},
-    {pixelFormat::abgr, read32<Abgr>, write32<Abgr>},
-    {pixelFormat::rgba, read32<Rgba>, write32<Rgba>},
-    {24, read24<Rgb>, write24<Rgb>},
-    {pixelFormat::bgr24, read24<Bgr>, write24<Bgr>},
-    {pixelFormat::little555, nullptr, write16<Wide, Little555>},
-    {16, read16<Big555>, write16<Wide, Big555>, write16<Narrow, Big555>},
-    {pixelFormat::little565, read16<Little565>, write16<Wide, Little565>,
-     write16<Narrow, Little565>},
+    {32, read32<LayoutArgb>, write32<LayoutArgb>},
+    {pixelFormat::abgr, read32<LayoutAbgr>, write32<LayoutAbgr>},
+    {pixelFormat::rgba, read32<LayoutRgba>, write32<LayoutRgba>},
+    {24, read24<LayoutRgb>, write24<LayoutRgb>},
+    {pixelFormat::bgr24, read24<LayoutBgr>, write24<LayoutBgr>},
+    {pixelFormat::little555, nullptr, write16<Wide, LayoutLittle555>},
+    {16, read16<LayoutBig555>, write16<Wide, LayoutBig555>, write16<Narrow, LayoutBig555>},
+    {pixelFormat::little565, read16<LayoutLittle565>, write16<Wide, LayoutLittle565>,
+     write16<Narrow, LayoutLittle565>},
     {8, nullptr, writeIndices<Wide>, writeIndices<Narrow>},
     {pixelFormat::grey8, nullptr, writeGrey},
 };

@@ -1,10 +1,13 @@
-// What a run of source pixels becomes: it is read into a working format (pixel_layouts.h) and
-// written from there. So every format needs a reader and a few writers, not a loop for every other.
+// What a run of source pixels becomes: it is read into a working format, 'BGRA' or 'L555',
+// and written from there. So every format needs a reader and a few writers, not a loop for every
+// other.
 #pragma once
 
 #include <lumenfold/types.h>
 
 #include <array>
+
+#include "blit/pixels/pixel_layouts.h"
 
 namespace lumenfold::raw {
 
@@ -47,6 +50,12 @@ struct Conversion {
   void fromWorking(const std::uint8_t* from, std::uint8_t* to, int count,
                    const BandColors& colors) const;
 };
+
+/// As an index of the greys: 0 is white.
+constexpr std::uint8_t greyOf(std::uint32_t color) {
+  const int luma = fixedLumaOf(color >> 16 & 0xFF, color >> 8 & 0xFF, color & 0xFF);
+  return static_cast<std::uint8_t>(255 - ((luma + 0x8000) >> 16));
+}
 
 /// Adds each pixel's dither word to it, holding the components at 255.
 void addDither(const std::uint8_t* from, std::uint8_t* to, int count, const std::uint32_t* dither);

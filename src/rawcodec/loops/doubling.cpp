@@ -5,7 +5,7 @@
 //
 // and those of the last column and the last row are repeated. Into 16 bits, when the first pixel
 // lies in the middle of a 32-bit word, it stands alone and all others move one column to the left.
-#include "rawcodec/loops/pixel_layouts.h"
+#include "blit/pixels/pixel_layouts.h"
 #include "rawcodec/loops/walks.h"
 
 namespace lumenfold::raw {
@@ -15,7 +15,7 @@ constexpr std::uint32_t AveragePixels32(std::uint32_t a, std::uint32_t b) {
   return (a & b) + ((a ^ b) >> 1 & 0x7F7F7F7F);
 }
 constexpr std::uint16_t averagePixels555(std::uint16_t a, std::uint16_t b) {
-  return static_cast<std::uint16_t>((a & b & colorBits555) + ((a ^ b) >> 1 & 0x3DEF));
+  return static_cast<std::uint16_t>((a & b & rgbBits555) + ((a ^ b) >> 1 & 0x3DEF));
 }
 
 /// Runs of working pixels. `own` is `here` with its dither, if there is one.
@@ -27,22 +27,27 @@ struct BlockRows {
 template <typename Working, Working Average(Working, Working)>
 void makeBlocks(const BlockRows& rows, int averaged, int count) {
   constexpr int size = sizeof(Working);
-  const std::uint8_t* __restrict own = rows.own, * __restrict here = rows.here, * __restrict below = rows.below;
-  std::uint8_t* __restrict upper = rows.upper, * __restrict lower = rows.lower;
+  const std::uint8_t* __restrict own = rows.own;
+  const std::uint8_t* __restrict here = rows.here;
+  const std::uint8_t* __restrict below = rows.below;
+  std::uint8_t* __restrict upper = rows.upper;
+  std::uint8_t* __restrict lower = rows.lower;
   for (int i = 0; i < averaged; ++i) {
-    const auto pixel = load<Working>(own + size * i);
-    store(upper + size * 2 * i, pixel);
-    store(upper + size * (2 * i + 1), Average(pixel, load<Working>(here + size * (i + 1))));
+    const auto pixel = loadPixel<Working>(own + size * i);
+    storePixel(upper + size * 2 * i, pixel);
+    storePixel(upper + size * (2 * i + 1),
+               Average(pixel, loadPixel<Working>(here + size * (i + 1))));
   }
   for (int i = 0; i < averaged; ++i) {
-    const auto pixel = load<Working>(own + size * i);
-    store(lower + size * 2 * i, Average(pixel, load<Working>(below + size * i)));
-    store(lower + size * (2 * i + 1), Average(pixel, load<Working>(below + size * (i + 1))));
+    const auto pixel = loadPixel<Working>(own + size * i);
+    storePixel(lower + size * 2 * i, Average(pixel, loadPixel<Working>(below + size * i)));
+    storePixel(lower + size * (2 * i + 1),
+               Average(pixel, loadPixel<Working>(below + size * (i + 1))));
   }
   for (int i = 2 * averaged; i < 2 * count; ++i) {
-    const auto pixel = load<Working>(here + size * (i / 2));
-    store(upper + size * i, pixel);
-    store(lower + size * i, pixel);
+    const auto pixel = loadPixel<Working>(here + size * (i / 2));
+    storePixel(upper + size * i, pixel);
+    storePixel(lower + size * i, pixel);
   }
 }
 

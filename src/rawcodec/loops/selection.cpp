@@ -114,7 +114,7 @@ Geometry geometryOf(const TransformMatrix* matrix, int matrixClass) {
 }
 
 PixelTransferLoop SelectPixelTransferLoop(const TransferWish& wish) {
-  if (wish.outOfReach) return {};
+  if (wish.needsWindowSystem) return {};
   if (withoutDither(wish.mode) != sourceCopy) return SelectAlphaTransferLoop(wish);
 
   // A general loop finds the mask in its offset table, and nothing is averaged under a mask.

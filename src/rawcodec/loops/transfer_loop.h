@@ -12,29 +12,11 @@
 #include <lumenfold/matrix.h>
 #include <lumenfold/transfers.h>
 
+#include "imagecompression/area.h"
 #include "rawcodec/loops/conversions.h"
 #include "rawcodec/loops/dithers.h"
 
 namespace lumenfold::raw {
-
-/// Half-open, and wide enough for the difference of any two rectangles.
-struct Area {
-  int top = 0, left = 0, bottom = 0, right = 0;
-
-  constexpr int width() const { return right - left; }
-  constexpr int height() const { return bottom - top; }
-  constexpr bool empty() const { return right <= left || bottom <= top; }
-  friend constexpr Area operator&(const Area& a, const Area& b) {
-    return {std::max(a.top, b.top), std::max(a.left, b.left), std::min(a.bottom, b.bottom),
-            std::min(a.right, b.right)};
-  }
-  friend bool operator==(const Area&, const Area&) = default;
-};
-
-/// A rectangle as seen from another one's top left.
-constexpr Area seenFrom(const Rectangle& origin, const Rectangle& r) {
-  return {r.top - origin.top, r.left - origin.left, r.bottom - origin.top, r.right - origin.left};
-}
 
 /// Source positions along one axis. A negative step begins one pixel before the start.
 struct Stepping {
@@ -97,14 +79,14 @@ struct PixelTransferLoop {
 };
 
 constexpr int withoutDither(int mode) { return mode & ~ditherCopy; }
-constexpr bool isAlphaMode(int mode) {
+constexpr bool isAlphaBlend(int mode) {
   mode = withoutDither(mode);
   return (mode >= straightAlphaMode && mode <= blackAlphaMode) || mode == weightedAlphaMode;
 }
 
 struct TransferWish {
   FourCharacterCode source = 0, destination = 0;
-  bool outOfReach = false;  // pixels that only the window system may touch
+  bool needsWindowSystem = false;  // pixels that only the window system may touch
   std::int16_t mode = sourceCopy;
   Geometry geometry = Geometry::oneToOne;
   bool translates = false;  // indices of one colour table become those of another

@@ -2,8 +2,6 @@
 // source position, its dither) is worked out once for all rows and needs no allocation.
 #include "rawcodec/loops/walks.h"
 
-#include "rawcodec/loops/pixel_layouts.h"
-
 namespace lumenfold::raw {
 namespace {
 

@@ -125,7 +125,7 @@ Bytes expectedPixel(const PlainCinepak& plain, const Screen& screen, const Bytes
     return screen.bytes == 1 ? Bytes{table[4 * index]} : stored(style.format, value);
   }
   const int luminance = shrunk ? (values[0] + values[1] + values[2] + values[3]) / 4 : shown;
-  if (style.isYuv()) {
+  if (isYuv(style.format)) {
     const int chroma = std::clamp(x % 2 ? entry.v * 10 / 7 : entry.u * 20 / 17, -128, 127);
     return {std::uint8_t(luminance), std::uint8_t(chroma + (style.format == "yuvs"_4cc ? 128 : 0))};
   }
@@ -157,7 +157,7 @@ TEST(CinepakDecoder, DrawsEveryFormatAtEverySize) {
                                            little565, 8u, grey8, "yuvs"_4cc, "yuvu"_4cc}) {
       for (const Scale scale : {Scale::same, Scale::doubled, Scale::halved}) {
         Screen screen({format, scale, format != little555});
-        if (screen.style.isYuv() && (indexed || scale != Scale::same)) continue;
+        if (isYuv(screen.style.format) && (indexed || scale != Scale::same)) continue;
         SCOPED_TRACE(testing::Message()
                      << std::hex << format << " " << int(scale) << " " << indexed);
         Decoder decoder;
