@@ -5,6 +5,7 @@
 
 #include <string>
 
+#include "components/searching.h"
 #include "frame/memory.h"
 
 namespace lumenfold {
@@ -24,9 +25,7 @@ inline std::string nameOfComponent(ComponentReference component) {
 
 /// 0 for one that isn't there.
 inline std::uint32_t flagsOfComponent(ComponentReference component) {
-  ComponentDescription description = {};
-  GetComponentDescription(component, &description, nullptr, nullptr, nullptr);
-  return description.flags;
+  return descriptionOf(component).flags;
 }
 
 }  // namespace lumenfold

@@ -61,7 +61,7 @@ class PlayingHandler {
   std::int32_t readInformationWith(AtomReaderCursor*, Media, AtomParseEntry header) const;
   template <typename WriteHeader>
   std::int32_t writeInformationWith(AtomWriter* writer, WriteHeader writeHeader) const {
-    return writeContainer(writer, informationType, [&] {
+    return writeAtom(writer, informationType, [&] {
       const std::int32_t error = writeHeader();
       return error ? error : MediaHandlerWriteInformation(delegate, writer);
     });

@@ -10,20 +10,14 @@
 
 #include "drawing/ports/ports.h"
 #include "storage/byte_order.h"
+#include "storage/contained_atoms.h"
 
 namespace lumenfold {
 
 std::optional<std::uint32_t> findInInputMap(AtomContainer map, std::int32_t input,
                                             FourCharacterCode what) {
-  const AtomReference entry =
-      map ? AtomFindChildById(map, rootAtom, inputAtomType, input, nullptr) : 0;
-  const AtomReference atom = entry ? AtomFindChildById(map, entry, what, 1, nullptr) : 0;
-  std::int32_t size = 0;
-  void* data = nullptr;
-  if (!atom || AtomGetDataPointer(map, atom, &size, &data) != noError ||
-      size < std::int32_t{sizeof(std::uint32_t)})
-    return {};
-  return loadBigEndian<std::uint32_t>(data);
+  const AtomReference entry = map ? childAtom(map, rootAtom, inputAtomType, input) : 0;
+  return storedNumberOfAtom(map, entry ? childAtom(map, entry, what) : 0);
 }
 
 void markGeometryChanged(Track track) {

@@ -16,6 +16,7 @@
 #include "frame/operations.h"
 #include "frame/owned_handle.h"
 #include "storage/byte_order.h"
+#include "storage/preference_loans.h"
 
 namespace lumenfold {
 namespace {
@@ -25,32 +26,17 @@ constexpr FourCharacterCode groupAtom = "sprf"_4cc, identityAtom = "spid"_4cc,
 constexpr std::size_t nameOffset = 6;
 using Identity = std::array<std::uint8_t, nameOffset + sizeof(CountedString)>;
 
-/// The container, for a scope.
-struct LentPreferences {
-  AtomContainer container = nullptr;
-  const ErrorCode error = ReadPreferences(&container);
-  bool changed = false;
-
-  ~LentPreferences() { WritePreferences(container, changed); }
-
-  /// Valid until the container changes or anything allocates.
-  std::span<const std::uint8_t> bytesIn(AtomReference atom) const {
-    std::int32_t size = 0;
-    void* data = nullptr;
-    if (atom == 0 || AtomGetDataPointer(container, atom, &size, &data) != noError) return {};
-    return {static_cast<const std::uint8_t*>(data), static_cast<std::size_t>(size)};
-  }
-
+struct SoundPreferences : PreferencesLoan {
   AtomReference findData(FourCharacterCode type, std::string_view name) const {
-    const std::int32_t count = AtomCountChildrenOfType(container, rootAtom, groupAtom);
+    const std::int32_t count = AtomCountChildrenOfType(container(), rootAtom, groupAtom);
     for (std::int32_t index = 1; index <= count; ++index) {
-      const auto group = AtomFindChildByIndex(container, rootAtom, groupAtom, index, nullptr);
-      const auto identity = bytesIn(AtomFindChildById(container, group, identityAtom, 1, nullptr));
+      const auto group = childAtomAt(container(), rootAtom, groupAtom, index);
+      const auto identity = dataOfAtom(container(), childAtom(container(), group, identityAtom));
       if (identity.size() != sizeof(Identity) ||
           loadBigEndian<FourCharacterCode>(identity.data()) != type ||
           textOf(&identity[nameOffset]) != name)
         continue;
-      if (const auto data = AtomFindChildById(container, group, dataAtom, 1, nullptr)) return data;
+      if (const auto data = childAtom(container(), group, dataAtom)) return data;
     }
     return 0;
   }
@@ -62,12 +48,12 @@ struct LentPreferences {
     storeCounted(&identity[nameOffset], name);
     AtomReference group = 0;
     if (const auto error =
-            AtomInsertChild(container, rootAtom, groupAtom, 0, 0, 0, nullptr, &group))
+            AtomInsertChild(container(), rootAtom, groupAtom, 0, 0, 0, nullptr, &group))
       return error;
-    if (const auto error = AtomInsertChild(container, group, identityAtom, 0, 0, sizeof identity,
+    if (const auto error = AtomInsertChild(container(), group, identityAtom, 0, 0, sizeof identity,
                                            identity.data(), nullptr))
       return error;
-    return AtomInsertChild(container, group, dataAtom, 0, 0, size, data, nullptr);
+    return AtomInsertChild(container(), group, dataAtom, 0, 0, size, data, nullptr);
   }
 };
 
@@ -95,24 +81,23 @@ const OperationList preferenceOperations{operations};
 
 ErrorCode readSoundPreference(FourCharacterCode type, std::string_view name,
                               std::vector<std::uint8_t>& data) {
-  const LentPreferences preferences;
-  if (preferences.error) return preferences.error;
+  const SoundPreferences preferences;
+  if (preferences.error()) return preferences.error();
   const AtomReference found = preferences.findData(type, name);
   if (found == 0) return resourceNotFoundError;
-  const auto bytes = preferences.bytesIn(found);
-  data.assign(bytes.begin(), bytes.end());
+  data = dataOfAtom(preferences.container(), found);
   return noError;
 }
 
 ErrorCode writeSoundPreference(FourCharacterCode type, std::string_view name, const void* data,
                                std::size_t size) {
-  LentPreferences preferences;
-  if (preferences.error) return preferences.error;
+  SoundPreferences preferences;
+  if (preferences.error()) return preferences.error();
   const auto length = static_cast<std::int32_t>(size);
   const AtomReference found = preferences.findData(type, name);
-  const ErrorCode error = found ? AtomSetData(preferences.container, found, length, data)
+  const ErrorCode error = found ? AtomSetData(preferences.container(), found, length, data)
                                 : preferences.insert(type, name, data, length);
-  preferences.changed = error == noError;
+  if (error == noError) preferences.save();  // without the file it holds until the library stops
   return error;
 }
 

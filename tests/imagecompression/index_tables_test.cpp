@@ -1,5 +1,7 @@
 // Colour index tables: what they hold, and who shares them.
 
+#include <lumenfold/movie_clients.h>
+
 #include <numeric>
 
 #include "images.h"
@@ -110,6 +112,7 @@ TEST(IndexTables, AreSharedUntilTheDevicesColorsChange) {
 
 TEST(IndexTables, TheDitheringOneHasEvenNoiseAndARampThatHolds) {
   const plain::World device(8);
+  MovieErrorSet(invalidMovieError);  // is no reason to go without the noise
   const Table table(nullptr, ditheringIndexTable);
   EXPECT_EQ(Table(nullptr, ditheringIndexTable).handle, table.handle);
   const std::span noise((*table.handle)->ditherOffsets(), 4096);

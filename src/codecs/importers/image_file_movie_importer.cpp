@@ -15,16 +15,18 @@
 #include <lumenfold/media_handlers.h>
 #include <lumenfold/movie_clients.h>
 #include <lumenfold/movie_editing.h>
+#include <lumenfold/movie_exchange.h>
 #include <lumenfold/time_bases.h>
 #include <lumenfold/tracks.h>
 #include <lumenfold/user_data.h>
 
 #include "codecs/importers/numbered_files.h"
+#include "components/answers.h"
+#include "components/searching.h"
 #include "frame/fixed_math.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "imagecompression/descriptions/descriptions.h"
-#include "movie/exchange/component_search.h"
 #include "storage/byte_order.h"
 #include "storage/resource_files.h"
 

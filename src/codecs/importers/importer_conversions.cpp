@@ -13,6 +13,7 @@
 #include "frame/memory.h"
 #include "imagecompression/files.h"
 #include "imagecompression/pictures/pictures.h"
+#include "storage/atoms.h"
 #include "storage/record_byte_order.h"
 
 namespace lumenfold {
@@ -101,11 +102,8 @@ std::int32_t writePictureFile(GraphicImporter& importer, FileReference file) {
 // ---- Image files -------------------------------------------------------------------------------
 
 ErrorCode writeAtomHeader(FileReference file, FourCharacterCode type, std::size_t dataSize) {
-  std::uint8_t header[8];
-  BigEndianWriter out(header);
-  out.u32(static_cast<std::uint32_t>(sizeof header + dataSize));
-  out.u32(type);
-  return writeFileHere(file, header);
+  const auto size = static_cast<std::uint32_t>(atomHeaderSize + dataSize);
+  return writeFileHere(file, storedAtomHeader(size, type));
 }
 
 ErrorCode writeAtom(FileReference file, FourCharacterCode type, Handle data) {

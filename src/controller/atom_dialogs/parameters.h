@@ -27,7 +27,7 @@
 #include <string>
 #include <vector>
 
-#include "movie/containers/atom_data.h"
+#include "storage/contained_atoms.h"
 
 namespace lumenfold {
 

@@ -47,21 +47,9 @@ void appendSeparator(MenuHandle menu) { MenuAppendItems(menu, CountedString("(-"
 
 constexpr FourCharacterCode compressionRateInfo = "cprt"_4cc, compressionChannelsInfo = "cpct"_4cc;
 
-/// As many atoms as are whole.
-std::vector<FormatAtom> wholeAtomsOf(const Bytes& bytes) {
-  std::vector<FormatAtom> atoms;
-  for (std::span<const std::uint8_t> rest = bytes; rest.size() >= FormatAtom::headerSize;) {
-    const FormatAtom atom{rest.data()};
-    if (atom.isDamaged() || atom.size() > rest.size()) break;
-    atoms.push_back(atom);
-    rest = rest.subspan(atom.size());
-  }
-  return atoms;
-}
-
 bool areAtomsFor(FourCharacterCode format, const Bytes& bytes) {
-  for (const FormatAtom& atom : wholeAtomsOf(bytes))
-    if (atom.type() == formatAtom) return !atom.namesOtherFormatThan(format);
+  for (const StoredAtom& atom : atomsIn(bytes))
+    if (atom.type == formatAtom) return BigEndianReader(atom.payload).u32() == format;
   return false;
 }
 
@@ -88,9 +76,7 @@ class Compressor {
 
   /// It isn't told their length, so it gets a list that is sure to end.
   void setAtoms(const Bytes& bytes) {
-    for (const FormatAtom& atom : wholeAtomsOf(bytes))
-      given_.insert(given_.end(), atom.start, atom.next().start);
-    given_.insert(given_.end(), {0, 0, 0, FormatAtom::headerSize, 0, 0, 0, 0});
+    given_ = terminatedAtoms(bytes);
     SoundSetInfo(instance_, 0, soundFormatAtomsInfo, toWord(given_.data()));
   }
 

@@ -3,7 +3,7 @@
 #include <bit>
 #include <cmath>
 
-#include "drawing/pictures/picture_reader.h"
+#include "drawing/geometry/stored_region.h"
 #include "frame/memory.h"
 
 namespace lumenfold::controller {
@@ -97,15 +97,8 @@ std::optional<CountedString> AtomView::text() const {
 }
 
 std::optional<Region> AtomView::region() const {
-  const Bytes stored = bytes().value_or(Bytes());
-  const std::uint16_t size = BigEndianReader(stored).u16();
-  if (size < rectangularRegionSize || size % 2 != 0 || size > stored.size()) return std::nullopt;
-  Region region(newClearedRecord<ScanRegion>(size));
-  ScanRegion** handle = region;
-  if (!handle) return std::nullopt;
-  auto* words = reinterpret_cast<std::uint16_t*>(*handle);
-  for (std::size_t at = 0; at < size; at += 2) *words++ = loadBigEndian<std::uint16_t>(&stored[at]);
-  return hasSoundLines(**handle) ? std::optional(std::move(region)) : std::nullopt;
+  Region region = loadRegion(bytes().value_or(Bytes()));
+  return region ? std::optional(std::move(region)) : std::nullopt;
 }
 
 template <typename T>

@@ -70,8 +70,8 @@ std::int32_t GenericHandler::readPrivateData(AtomReaderCursor* cursor) {
 
 std::int32_t GenericHandler::readHeader(AtomReaderCursor* cursor) {
   const AtomParseEntry children[] = {
-      childAtom<&GenericHandler::readSettings>(settingsType, atomOnce | atomRequired, this),
-      childAtom<&GenericHandler::readPrivateData>(mediaType_, atomOnce, this),
+      childReadBy<&GenericHandler::readSettings>(settingsType, atomOnce | atomRequired, this),
+      childReadBy<&GenericHandler::readPrivateData>(mediaType_, atomOnce, this),
   };
   return AtomReaderParseChildren(cursor, std::size(children), children);
 }
@@ -79,7 +79,7 @@ std::int32_t GenericHandler::readHeader(AtomReaderCursor* cursor) {
 std::int32_t GenericHandler::readInformation(AtomReaderCursor* cursor, Media media) {
   if (media) MediaGetHandlerDescription(media, &mediaType_, nullptr, nullptr);
   return readInformationWith(cursor, media,
-                             childAtom<&GenericHandler::readHeader>(headerType, 0, this));
+                             childReadBy<&GenericHandler::readHeader>(headerType, 0, this));
 }
 
 std::int32_t GenericHandler::writeInformation(AtomWriter* writer) {
@@ -90,11 +90,10 @@ std::int32_t GenericHandler::writeInformation(AtomWriter* writer) {
   const Payload settings = Payload().add(std::uint32_t{0}, mode_.mode, color.red, color.green,
                                          color.blue, balance_, std::uint16_t{0});
   const auto writeChildren = [&]() -> std::int32_t {
-    if (const std::int32_t error = writeAtom(writer, settingsType, settings)) return error;
+    if (const std::int32_t error = writeLeaf(writer, settingsType, settings)) return error;
     return bytesOf(data).empty() ? noError : WriteAtomFromHandle(writer, data, mediaType_);
   };
-  return writeInformationWith(writer,
-                              [&] { return writeContainer(writer, headerType, writeChildren); });
+  return writeInformationWith(writer, [&] { return writeAtom(writer, headerType, writeChildren); });
 }
 
 std::int32_t GenericHandler::setPrivateData(Handle data) {

@@ -97,12 +97,12 @@ std::int32_t SoundHandler::readHeader(AtomReaderCursor* cursor) {
 std::int32_t SoundHandler::readInformation(AtomReaderCursor* cursor, Media media) {
   stop();
   return readInformationWith(cursor, media,
-                             childAtom<&SoundHandler::readHeader>(headerType, 0, this));
+                             childReadBy<&SoundHandler::readHeader>(headerType, 0, this));
 }
 
 std::int32_t SoundHandler::writeInformation(AtomWriter* writer) {
   return writeInformationWith(writer, [&] {
-    return writeAtom(writer, headerType, Payload().add(headerFlags_, balance_, headerReserved_));
+    return writeLeaf(writer, headerType, Payload().add(headerFlags_, balance_, headerReserved_));
   });
 }
 

@@ -9,6 +9,8 @@
 #include "handlers/handler_tools.h"
 #include "sound/chain/formats.h"
 #include "sound/channels/sound_header.h"
+#include "sound/codecs/format_atoms.h"
+#include "storage/atoms.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold {
@@ -133,20 +135,6 @@ void TrackChannel::sendPlacement() {
 
 // ---- Formats -----------------------------------------------------------------------------------
 
-/// Decompressors walk the atoms that they are given up to an empty one, which a file may lack.
-static std::vector<std::uint8_t> terminatedAtoms(std::span<const std::uint8_t> atoms) {
-  constexpr std::uint32_t headerSize = 8;
-  BigEndianReader in(atoms);
-  for (;;) {
-    const std::uint32_t size = BigEndianReader(in).u32();
-    if (size < headerSize || size > in.remaining()) break;
-    in.skip(size);
-  }
-  std::vector<std::uint8_t> copy(atoms.data(), atoms.data() + in.position());
-  copy.insert(copy.end(), {0, 0, 0, headerSize, 0, 0, 0, 0});
-  return copy;
-}
-
 void TrackChannel::sendDescription(Handle description) const {
   if (!handleHolds(description, 0, sizeof(SoundDescriptionVersion1))) return;
   const LockedHandle locked(description);
@@ -161,14 +149,10 @@ void TrackChannel::sendDescription(Handle description) const {
                             static_cast<std::uint16_t>(sound.bytesPerSample)};
     SetChannelInfo(channel_, soundCompressionInfo, toWord(&info));
   }
-  constexpr std::uint32_t headerSize = 8;
-  for (BigEndianReader in(bytesOf(description).subspan(sizeof sound));;) {
-    const std::uint32_t size = in.u32(), type = in.u32();
-    const auto data = in.take(size - headerSize);
-    if (size < headerSize || in.failed()) break;
-    if (type == soundFormatAtomsInfo)
-      SetChannelInfo(channel_, type, toWord(terminatedAtoms(data).data()));
-    if (type == "flap"_4cc) SetChannelInfo(channel_, type, toWord(data.data()));
+  for (const StoredAtom& each : atomsIn(bytesOf(description), sizeof sound)) {
+    if (each.type == soundFormatAtomsInfo)
+      SetChannelInfo(channel_, each.type, toWord(terminatedAtoms(each.payload).data()));
+    if (each.type == "flap"_4cc) SetChannelInfo(channel_, each.type, toWord(each.payload.data()));
   }
 }
 

@@ -70,15 +70,12 @@ ErrorCode DataReferenceList::readEntries(BigEndianReader& in, Movie movie) {
 
 ErrorCode DataReferenceList::read(AtomReaderCursor* cursor, Movie movie) {
   return readPayload(cursor, [&](BigEndianReader& children) {
-    constexpr std::uint32_t headerSize = 8;
-    for (;;) {
-      const std::uint32_t size = children.u32(), type = children.u32();
-      BigEndianReader in(children.take(size - headerSize));
-      if (size < headerSize || children.failed()) return badMovieAtomError;
-      if (type != "dref"_4cc) continue;
-      const ErrorCode error = readEntries(in, movie);
-      return in.failed() ? badMovieAtomError : error;
-    }
+    const auto atoms = atomsIn(children.take(children.remaining()));
+    const auto list = std::ranges::find(atoms, "dref"_4cc, &StoredAtom::type);
+    if (list == atoms.end()) return badMovieAtomError;
+    BigEndianReader in(list->payload);
+    const ErrorCode error = readEntries(in, movie);
+    return in.failed() ? badMovieAtomError : error;
   });
 }
 
@@ -90,7 +87,7 @@ std::int32_t DataReferenceList::write(AtomWriter* writer) const {
             entry.flags & ~flagNeverStored);
     out.addBytes(bytes);
   }
-  return writeContainer(writer, "dinf"_4cc, [&] { return writeAtom(writer, "dref"_4cc, out); });
+  return writeAtom(writer, "dinf"_4cc, [&] { return writeLeaf(writer, "dref"_4cc, out); });
 }
 
 }  // namespace lumenfold

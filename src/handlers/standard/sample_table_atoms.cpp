@@ -40,7 +40,7 @@ class TableReader {
 
   template <ReadEntries Read>
   AtomParseEntry child(FourCharacterCode type) {
-    return childAtom<&TableReader::readChild<Read>>(type, atomOnce, this);
+    return childReadBy<&TableReader::readChild<Read>>(type, atomOnce, this);
   }
 
   template <ReadEntries Read>
@@ -199,7 +199,7 @@ class TableWriter {
     return Payload().add(flags == table_.atomFlags.end() ? 0 : flags->second);
   }
   void write(FourCharacterCode type, const Payload& payload) {
-    if (!error_) error_ = writeAtom(writer_, type, payload);
+    if (!error_) error_ = writeLeaf(writer_, type, payload);
   }
 
   template <typename Entry, typename Add>
@@ -257,8 +257,8 @@ ErrorCode readSampleTable(AtomReaderCursor* cursor, SampleTable& table, Instance
 
 std::int32_t writeSampleTable(AtomWriter* writer, const SampleTable& table,
                               InstanceReference target) {
-  return writeContainer(writer, "stbl"_4cc,
-                        [&] { return TableWriter(writer, table, target).writeChildren(); });
+  return writeAtom(writer, "stbl"_4cc,
+                   [&] { return TableWriter(writer, table, target).writeChildren(); });
 }
 
 }  // namespace lumenfold

@@ -135,10 +135,10 @@ std::int32_t StandardHandler::readInformationWithEntries(AtomReaderCursor* curso
                                                          const AtomParseEntry* entries) {
   if (!cursor || count < 0) return parameterError;
   std::vector<AtomParseEntry> children = {
-      childAtom<&StandardHandler::readHandlerAtom>("hdlr"_4cc, atomOnce, this),
-      childAtom<&StandardHandler::readDataInformationAtom>("dinf"_4cc, atomOnce, this),
-      childAtom<&StandardHandler::readSampleTableAtom>("stbl"_4cc, atomOnce, this),
-      childAtom<&StandardHandler::readPropertiesAtom>("code"_4cc, atomOnce, this),
+      childReadBy<&StandardHandler::readHandlerAtom>("hdlr"_4cc, atomOnce, this),
+      childReadBy<&StandardHandler::readDataInformationAtom>("dinf"_4cc, atomOnce, this),
+      childReadBy<&StandardHandler::readSampleTableAtom>("stbl"_4cc, atomOnce, this),
+      childReadBy<&StandardHandler::readPropertiesAtom>("code"_4cc, atomOnce, this),
   };
   children.insert(children.end(), entries, entries + count);
   return AtomReaderParseChildren(cursor, static_cast<std::int16_t>(children.size()),

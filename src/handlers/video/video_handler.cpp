@@ -86,14 +86,14 @@ std::int32_t VideoHandler::readInformation(AtomReaderCursor* cursor, Media media
   flushQueue(false);
   disposeSequence();
   return readInformationWith(cursor, media,
-                             childAtom<&VideoHandler::readHeader>(headerType, 0, this));
+                             childReadBy<&VideoHandler::readHeader>(headerType, 0, this));
 }
 
 std::int32_t VideoHandler::writeInformation(AtomWriter* writer) {
   const RGBTriple& color = mode_.opColor;
   const Payload header = Payload().add(displayFlags_ & displayFlagsMask, mode_.mode, color.red,
                                        color.green, color.blue);
-  return writeInformationWith(writer, [&] { return writeAtom(writer, headerType, header); });
+  return writeInformationWith(writer, [&] { return writeLeaf(writer, headerType, header); });
 }
 
 std::int32_t VideoHandler::descriptionToNative(Handle description) {

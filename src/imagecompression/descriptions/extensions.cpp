@@ -1,54 +1,44 @@
 // The extension atoms of an image description.
 
-#include <unordered_set>
 #include <vector>
 
 #include "frame/memory.h"
 #include "frame/operations.h"
+#include "frame/owned_handle.h"
 #include "imagecompression/descriptions/descriptions.h"
+#include "storage/atoms.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold {
 namespace {
 
-constexpr std::int32_t headerSize = 8, terminatorSize = 4;
+constexpr std::int32_t terminatorSize = 4;
 constexpr FourCharacterCode anyType = 0;
 
-struct Extension {
-  std::int32_t offset, size;
-  FourCharacterCode type;
+bool isOfType(const StoredAtom& atom, FourCharacterCode type) {
+  return type == anyType || type == atom.type;
+}
 
-  bool is(FourCharacterCode wanted) const { return wanted == anyType || wanted == type; }
-};
-
-/// The sound atoms: those before the terminator, or before the first whose size can't be.
+/// The atoms before the terminator, or before the first whose size can't be.
 struct Extensions {
-  std::vector<Extension> atoms;
-  std::int32_t end;
+  std::vector<StoredAtom> atoms;
+  std::size_t start;
 
-  const Extension* find(FourCharacterCode type, std::int32_t index) const {
-    for (const Extension& each : atoms)
-      if (each.is(type) && index-- == 1) return &each;
+  std::size_t end() const { return atoms.empty() ? start : atoms.back().end(); }
+
+  const StoredAtom* find(FourCharacterCode type, std::int32_t index) const {
+    for (const StoredAtom& each : atoms)
+      if (isOfType(each, type) && index-- == 1) return &each;
     return nullptr;
   }
 };
 
 std::optional<Extensions> extensionsOf(ImageDescription** description) {
   if (!isImageDescription(description)) return std::nullopt;
-  const auto start = extensionsStartOf(description);
+  const std::optional<std::size_t> start = extensionsStartOf(description);
   if (!start) return std::nullopt;
-  Extensions found{.end = *start};
-  BigEndianReader in(*description, static_cast<std::size_t>(lengthOf(description)));
-  in.seek(*start);
-  while (true) {
-    const std::int32_t size = in.i32();
-    const FourCharacterCode type = in.u32();
-    if (size < headerSize) return found;
-    in.skip(size - headerSize);
-    if (in.failed()) return found;
-    found.atoms.push_back({found.end, size, type});
-    found.end += size;
-  }
+  const auto bytes = bytesOf(asHandle(description)).first(lengthOf(description));
+  return Extensions{atomsIn(bytes, *start), *start};
 }
 
 ErrorCode addDescriptionExtension(ImageDescription** description, Handle data,
@@ -57,14 +47,13 @@ ErrorCode addDescriptionExtension(ImageDescription** description, Handle data,
   const auto given = bytesOf(data);
   if (!extensions || given.empty()) return parameterError;
   const std::vector<std::uint8_t> contents(given.begin(), given.end());  // resizing may purge them
-  const std::int64_t size = headerSize + std::ssize(contents);
-  const std::int64_t total = extensions->end + size + terminatorSize;
+  const std::size_t size = atomHeaderSize + contents.size();
+  const std::size_t total = extensions->end() + size + terminatorSize;
   if (total > INT32_MAX) return memoryFullError;
   ResizeHandle(asHandle(description), static_cast<std::int32_t>(total));
   if (const ErrorCode error = GetMemoryErrorWord()) return error;
-  BigEndianWriter out(bytesOf(asHandle(description)).subspan(extensions->end));
-  out.u32(static_cast<std::uint32_t>(size));
-  out.u32(type);
+  BigEndianWriter out(bytesOf(asHandle(description)).subspan(extensions->end()));
+  out.bytes(storedAtomHeader(static_cast<std::uint32_t>(size), type));
   out.bytes(contents);
   out.zeros(terminatorSize);
   (*description)->size = static_cast<std::int32_t>(total);
@@ -74,8 +63,8 @@ ErrorCode addDescriptionExtension(ImageDescription** description, Handle data,
 std::int32_t findDescriptionExtension(ImageDescription** description, FourCharacterCode type,
                                       std::int32_t index) {
   const auto extensions = extensionsOf(description);
-  const Extension* atom = extensions && index > 0 ? extensions->find(type, index) : nullptr;
-  return atom ? atom->offset : 0;
+  const StoredAtom* atom = extensions && index > 0 ? extensions->find(type, index) : nullptr;
+  return atom ? static_cast<std::int32_t>(atom->offset) : 0;
 }
 
 ErrorCode copyDescriptionExtension(ImageDescription** description, Handle* out,
@@ -83,23 +72,23 @@ ErrorCode copyDescriptionExtension(ImageDescription** description, Handle* out,
   if (out) *out = nullptr;
   const auto extensions = extensionsOf(description);
   if (!extensions || !out || index < 1) return parameterError;
-  const Extension* atom = extensions->find(type, index);
+  const StoredAtom* atom = extensions->find(type, index);
   if (!atom) return extensionNotFoundError;
   const LockedHandle lock(asHandle(description));
-  const std::uint8_t* data = bytesOf(asHandle(description)).data() + atom->offset + headerSize;
-  return NewHandleFromBytes(data, out, atom->size - headerSize);
+  return newHandleWith(atom->payload, out);
 }
 
 ErrorCode removeDescriptionExtension(ImageDescription** description, FourCharacterCode type,
                                      std::int32_t index) {
   const auto extensions = extensionsOf(description);
   if (!extensions || index < 1) return parameterError;
-  const Extension* atom = extensions->find(type, index);
+  const StoredAtom* atom = extensions->find(type, index);
   if (!atom) return extensionNotFoundError;
-  (*description)->size = lengthOf(description) - atom->size;
+  const auto size = static_cast<std::int32_t>(atom->size());
+  (*description)->size = lengthOf(description) - size;
   const auto bytes = bytesOf(asHandle(description));
-  std::shift_left(bytes.begin() + atom->offset, bytes.end(), atom->size);
-  ResizeHandle(asHandle(description), static_cast<std::int32_t>(bytes.size()) - atom->size);
+  std::shift_left(bytes.begin() + atom->offset, bytes.end(), size);
+  ResizeHandle(asHandle(description), static_cast<std::int32_t>(bytes.size()) - size);
   return noError;
 }
 
@@ -108,22 +97,14 @@ ErrorCode countDescriptionExtensions(ImageDescription** description, FourCharact
   const auto extensions = extensionsOf(description);
   if (!extensions || !count) return parameterError;
   *count = static_cast<std::int32_t>(std::ranges::count_if(
-      extensions->atoms, [type](const Extension& each) { return each.is(type); }));
+      extensions->atoms, [type](const StoredAtom& each) { return isOfType(each, type); }));
   return noError;
 }
 
 ErrorCode nextDescriptionExtensionType(ImageDescription** description, FourCharacterCode* inOut) {
   const auto extensions = extensionsOf(description);
   if (!extensions || !inOut) return parameterError;
-  const FourCharacterCode previous = std::exchange(*inOut, anyType);
-  std::unordered_set<FourCharacterCode> met;
-  for (const Extension& each : extensions->atoms) {
-    const bool behindPrevious = previous == anyType || met.contains(previous);
-    if (met.insert(each.type).second && behindPrevious) {
-      *inOut = each.type;
-      break;
-    }
-  }
+  *inOut = nextAtomType(extensions->atoms, *inOut);
   return noError;
 }
 

@@ -2,7 +2,6 @@
 // nobody uses stays in its slot, purgeable, until the slot is needed.
 
 #include <lumenfold/image_internals.h>
-#include <lumenfold/movie_clients.h>
 #include <lumenfold/resources.h>
 
 #include <array>
@@ -15,7 +14,7 @@
 #include "frame/operations.h"
 #include "imagecompression/descriptions/descriptions.h"
 #include "imagecompression/manager.h"
-#include "storage/resource_files.h"
+#include "storage/library_resources.h"
 
 namespace lumenfold {
 namespace {
@@ -76,16 +75,14 @@ bool isMadeFor(const ColorIndexTable& table, ColorLookupTable** source, Graphics
 
 void loadBlueNoise(std::span<std::uint8_t> to) {
   constexpr std::int16_t blueNoiseId = -19199;
-  const ResourceSettingsScope settings;
-  std::int16_t file = 0;
-  if (OpenLibraryResourceFile(&file) != noError) return;
+  const LibraryResourcesScope resources;
+  if (resources.error()) return;
   SetResourceLoadFlag(1);
   if (const Handle noise = LoadResourceById("blue"_4cc, blueNoiseId)) {
     const auto bytes = bytesOf(noise);
     std::copy_n(bytes.begin(), std::min(bytes.size(), to.size()), to.begin());
     FreeResourceHandle(noise);
   }
-  CloseLibraryResourceFile(file);
 }
 
 void fillDitheringTable(ColorIndexTable** table) {

@@ -4,15 +4,17 @@
 #include <lumenfold/graphic_importers.h>
 #include <lumenfold/image_descriptions.h>
 #include <lumenfold/image_files.h>
+#include <lumenfold/movie_exchange.h>
 #include <lumenfold/movie_files.h>
 #include <lumenfold/preview_dialogs.h>
 
+#include "components/answers.h"
 #include "components/component_names.h"
+#include "components/searching.h"
 #include "drawing/geometry/rectangles.h"
 #include "frame/owned_handle.h"
-#include "movie/core/library_resources.h"
-#include "movie/exchange/component_search.h"
-#include "movie/exchange/output_files.h"
+#include "storage/fork_conventions.h"
+#include "storage/library_resources.h"
 #include "toolbox/dialogs/dialogs.h"
 #include "toolbox/file_dialogs/system_items.h"
 
@@ -87,7 +89,7 @@ class Converter {
   bool askForDestination(FileSpec* out) {
     constexpr std::int16_t sameNameAlertId = -19132;
     while (runSaveDialog(out)) {
-      if (!isSameFile(*out, source_)) return true;
+      if (!isSameFile(out->path(), source_.path())) return true;
       runAlertOver(dialogBounds_, sameNameAlertId, AlertRunStopIcon);
     }
     return false;

@@ -6,11 +6,12 @@
 #include <lumenfold/movie_exchange.h>
 #include <lumenfold/movie_files.h>
 
+#include "components/searching.h"
 #include "frame/globals.h"
 #include "frame/memory.h"
 #include "imagecompression/files.h"
 #include "imagecompression/previews/preview_notes.h"
-#include "movie/exchange/component_search.h"
+#include "storage/atoms.h"
 #include "storage/byte_order.h"
 #include "storage/resource_files.h"
 
@@ -30,29 +31,25 @@ constexpr FourCharacterCode moviePreview = "moov"_4cc;
 
 // ---- The atoms of a movie file -----------------------------------------------------------------
 
-constexpr std::int32_t atomHeaderSize = 8;
-
-/// Where the atom begins, or -1. The index counts from 1 among the file's outermost of the type.
-std::int32_t FindMovieFileAtom(FileReference file, FourCharacterCode type, int index,
-                               std::int32_t* size) {
-  std::int32_t length = 0;
-  GetFileLength(file, &length);
-  std::uint8_t header[atomHeaderSize];
-  for (std::int32_t at = 0; at < length && readFileAt(file, at, header) == noError; at += *size) {
-    *size = loadBigEndian<std::int32_t>(header);
-    if (*size < atomHeaderSize || *size > length - at) break;
-    if (loadBigEndian<FourCharacterCode>(header + sizeof *size) == type && --index == 0) return at;
-  }
-  return -1;
+/// The index counts from 1 among the file's outermost atoms of the type.
+std::optional<TopLevelAtom> FindMovieFileAtom(FileReference file, FourCharacterCode type,
+                                              int index) {
+  ByteSource source = {0, std::bind_front(readFileAt, file)};
+  GetFileLength(file, &source.size);
+  TopLevel top;
+  bool found = false;
+  walkTopLevel(source, &top,
+               [&](const AtomHeader& atom) { return found = atom.type == type && --index == 0; });
+  if (!found || top.end > source.size) return std::nullopt;
+  return top.atoms.back();
 }
 
 OwnedHandle readAtomData(FileReference file, FourCharacterCode type, int index) {
-  std::int32_t size = 0;
-  const std::int32_t at = FindMovieFileAtom(file, type, index, &size);
-  OwnedHandle data(at < 0 ? nullptr : AllocateHandle(size - atomHeaderSize));
+  const auto atom = FindMovieFileAtom(file, type, index);
+  OwnedHandle data(atom ? AllocateHandle(atom->size - atomHeaderSize) : nullptr);
   if (!data) return {};
   LockHandle(data);
-  if (readFileAt(file, at + atomHeaderSize, bytesOf(data)) != noError) return {};
+  if (readFileAt(file, atom->offset + atomHeaderSize, bytesOf(data)) != noError) return {};
   UnlockHandle(data);
   return data;
 }

@@ -7,7 +7,7 @@
 #include "frame/text.h"
 #include "imagecompression/previews/conversion.h"
 #include "imagecompression/previews/preview_pane.h"
-#include "movie/core/library_resources.h"
+#include "storage/library_resources.h"
 #include "storage/native_text.h"
 #include "toolbox/file_dialogs/system_items.h"
 

@@ -1,15 +1,17 @@
 // Making previews, and putting them into a file's resources.
 
+#include <lumenfold/movie_exchange.h>
 #include <lumenfold/os_utilities.h>
 #include <lumenfold/progress_dialog.h>
 
+#include "components/answers.h"
+#include "components/searching.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "imagecompression/files.h"
 #include "imagecompression/previews/file_preview.h"
 #include "imagecompression/previews/preview_notes.h"
 #include "imagecompression/sequences/progress.h"
-#include "movie/exchange/component_search.h"
 #include "storage/byte_order.h"
 #include "storage/resource_files.h"
 
@@ -105,7 +107,7 @@ ErrorCode makePreview(FileReference file, const FileSpec& spec, InstanceReferenc
   std::int16_t id = 0;
   type = 0;
   if (const ErrorCode refused = errorOf(PreviewMakePreviewReference(maker, &type, &id, &spec)))
-    return isUnsupported(refused) && error != noError ? error : refused;
+    return isUnanswered(refused) && error != noError ? error : refused;
   if (type == 0) return parameterError;
   // The note may name this very resource already, which must not go with the old preview.
   if (auto note = readPreviewNote(); note && note->type == type && note->id == id)

@@ -4,15 +4,17 @@
 #include <lumenfold/file_locators.h>
 #include <lumenfold/graphic_importers.h>
 #include <lumenfold/image_descriptions.h>
+#include <lumenfold/movie_exchange.h>
 #include <lumenfold/movie_files.h>
 
 #include <string>
 
+#include "components/answers.h"
+#include "components/searching.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "frame/owned_handle.h"
 #include "frame/text.h"
-#include "movie/exchange/component_search.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold {

@@ -1,6 +1,8 @@
 // The records behind a compositing world and its items.
 #pragma once
 
+#include <lumenfold/transfers.h>
+
 #include <memory>
 #include <vector>
 
@@ -9,8 +11,6 @@
 #include "movie/display/regions.h"
 
 namespace lumenfold {
-
-inline constexpr std::int16_t ditheredCopyMode = 64;
 
 struct SequenceDisposer {
   void operator()(ImageSequence sequence) const { DisposeImageSequence(sequence); }
@@ -26,7 +26,7 @@ struct CompositingItem {
   TransformMatrix matrix = identityMatrix;
   std::uint8_t visible = 0;
   std::int16_t layer = 0;
-  CompositingMode mode{ditheredCopyMode, {}};
+  CompositingMode mode{ditherCopy, {}};
 
   OwnedSequence sequence{};
   Rectangle image{};      // as described when the sequence was started

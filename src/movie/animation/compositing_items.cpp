@@ -37,7 +37,7 @@ void startSequence(CompositingItem& item) {
   ImageSequence sequence = nullptr;
   if (!described || !port ||
       StartDecompressionSequence(&sequence, item.description, port, nullptr, nullptr, &item.matrix,
-                                 ditheredCopyMode, nullptr, 0, normalQuality, CodecChoiceAny))
+                                 ditherCopy, nullptr, 0, normalQuality, CodecChoiceAny))
     return;
   item.sequence.reset(sequence);
   applyMode(item);

@@ -178,8 +178,7 @@ void TileCopier::start(DrawingPort* source, DrawingPort* destination, const Tile
   const auto asImage = [](Handle handle) { return reinterpret_cast<ImageDescription**>(handle); };
   ImageSequence sequence = nullptr;
   if (StartDecompressionSequence(&sequence, asImage(description), destination, nullptr, nullptr,
-                                 nullptr, ditheredCopyMode, nullptr, 0, normalQuality,
-                                 CodecChoiceAny))
+                                 nullptr, ditherCopy, nullptr, 0, normalQuality, CodecChoiceAny))
     return;
   sequence_.reset(sequence);
   if (SequenceNewSource(sequence, &mask_, tileMaskSource, 1, asImage(maskDescription_), nullptr,

@@ -8,12 +8,13 @@
 #include <bit>
 #include <map>
 
-#include "drawing/pictures/picture_reader.h"
+#include "components/answers.h"
+#include "drawing/geometry/stored_region.h"
 #include "drawing/ports/ports.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
-#include "movie/containers/atom_data.h"
 #include "movie/display/regions.h"
+#include "storage/contained_atoms.h"
 
 namespace lumenfold {
 namespace {
@@ -123,20 +124,6 @@ class Numbers : public TweenCalculator {
 
 // ---- Shapes
 
-/// Null when it is damaged.
-Region loadRegion(const Bytes& stored) {
-  const std::size_t size = BigEndianReader(stored).u16();
-  if (size < rectangularRegionSize || size % 2 || size > stored.size()) return {};
-  auto** const words = newClearedRecord<std::int16_t>(static_cast<std::int32_t>(size));
-  if (!words) return {};
-  for (std::size_t each = 0; each < size / 2; ++each)
-    (*words)[each] = loadBigEndian<std::int16_t>(&stored[2 * each]);
-  auto** const region = reinterpret_cast<ScanRegion**>(words);
-  if (hasSoundLines(**region)) return Region(region);
-  destroyRecord(words);
-  return {};
-}
-
 ErrorCode tracePicture(Handle picture, const Rectangle& bounds, ScanRegion** out) {
   constexpr FourCharacterCode oneBit = 1;
   constexpr std::uint32_t creationFlags = 0x1000;
@@ -209,13 +196,13 @@ class Tweener : public TweenCalculator {
 
   ErrorCode setUp(AtomContainer container, AtomReference tween, AtomReference data) override {
     reset();
-    const auto error = static_cast<ErrorCode>(TweenerInitialize(instance_, container, tween, data));
+    const auto error = errorOf(TweenerInitialize(instance_, container, tween, data));
     initialized_ = !error;
     return error;
   }
 
   ErrorCode deliver(TweenParameters* parameters) override {
-    return static_cast<ErrorCode>(TweenerEvaluate(instance_, parameters));
+    return errorOf(TweenerEvaluate(instance_, parameters));
   }
 
  private:

@@ -6,7 +6,7 @@
 #include "frame/operations.h"
 #include "frame/owned_handle.h"
 #include "movie/animation/tween_values.h"
-#include "movie/containers/atom_data.h"
+#include "storage/contained_atoms.h"
 
 namespace lumenfold {
 namespace {

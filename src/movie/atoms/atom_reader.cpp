@@ -7,12 +7,12 @@
 
 #include <limits>
 
+#include "components/searching.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "frame/owned_handle.h"
 #include "movie/atoms/stored_headers.h"
 #include "movie/containers/user_data.h"
-#include "movie/exchange/component_search.h"
 
 namespace lumenfold {
 namespace {

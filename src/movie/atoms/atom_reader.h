@@ -9,6 +9,7 @@
 #include <initializer_list>
 #include <span>
 
+#include "frame/memory.h"
 #include "movie/atoms/atom_writer.h"
 #include "storage/record_byte_order.h"
 
@@ -22,6 +23,18 @@ ErrorCode demandBytes(AtomReaderCursor& cursor, std::uint32_t count);
 /// Passes over the atom at the cursor. The payload lies in the cursor's buffer until it loads
 /// again.
 ErrorCode takePayload(AtomReaderCursor* cursor, std::span<const std::uint8_t>* payload);
+
+/// Passes over the atom, and calls parse(BigEndianReader&) with its payload. One that reads past
+/// the end has met damage.
+template <typename Parse>
+ErrorCode readPayload(AtomReaderCursor* cursor, Parse parse) {
+  std::span<const std::uint8_t> payload;
+  if (const ErrorCode error = takePayload(cursor, &payload)) return error;
+  const LockedHandle locked(cursor->buffer);
+  BigEndianReader in(payload);
+  const auto error = static_cast<ErrorCode>(parse(in));
+  return error == noError && in.failed() ? badMovieAtomError : error;
+}
 
 /// Fills a record from the payload's beginning, and turns it into host order.
 template <typename Record>

@@ -8,6 +8,7 @@
 
 #include <limits>
 
+#include "components/answers.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "movie/containers/user_data.h"
@@ -32,8 +33,7 @@ ErrorCode passOn(AtomWriter& writer, std::uint32_t offset, const void* bytes, st
     return LastResourceError();
   }
   if (writer.file == throughDataHandler)
-    return static_cast<ErrorCode>(
-        DataHandlerWrite(writer.dataHandler, bytes, at, count, nullptr, 0));
+    return errorOf(DataHandlerWrite(writer.dataHandler, bytes, at, count, nullptr, 0));
   if (const ErrorCode error = MovieFileFlushAndWrite(writer.file, count, bytes, at, nullptr))
     return error;
   return MovieFileFlush(writer.file);
@@ -108,9 +108,7 @@ ErrorCode makeRoom(AtomWriter* writer, std::int32_t count, std::uint8_t** room) 
 ErrorCode beginAtom(AtomWriter* writer, std::uint32_t* start, FourCharacterCode type) {
   if (!writer || !start) return parameterError;
   *start = writer->base + writer->fill;
-  std::uint8_t header[atomHeaderSize] = {};
-  storeBigEndian(header + sizeFieldBytes, type);
-  return appendBytes(writer, header);
+  return appendBytes(writer, storedAtomHeader(0, type));
 }
 
 ErrorCode endAtom(AtomWriter* writer, std::uint32_t start) {

@@ -7,20 +7,13 @@
 
 #include <span>
 
-namespace lumenfold {
+#include "movie/core/steps.h"
+#include "storage/atoms.h"
 
-inline constexpr std::uint32_t atomHeaderSize = 8;
+namespace lumenfold {
 
 /// The bytes must not lie in a purgeable handle.
 ErrorCode appendBytes(AtomWriter* writer, std::span<const std::uint8_t> bytes);
-
-/// Runs the steps in turn, up to the first one that fails.
-template <typename... Steps>
-ErrorCode inTurn(Steps... steps) {
-  ErrorCode error = noError;
-  (void)(... && ((error = static_cast<ErrorCode>(steps())) == noError));
-  return error;
-}
 
 /// An atom around what the steps write.
 template <typename... Steps>

@@ -10,6 +10,7 @@
 #include <lumenfold/pixel_maps.h>
 #include <lumenfold/still_images.h>
 
+#include "drawing/geometry/rectangles.h"
 #include "drawing/ports/ports.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
@@ -21,8 +22,6 @@ namespace lumenfold {
 namespace {
 
 constexpr FourCharacterCode matteCodec = "rle "_4cc;
-constexpr std::uint16_t rowBytesMask = 0x3FFF;
-constexpr std::uint32_t offscreenInTemporaryMemory = 4;
 
 ImageDescription** asDescription(Handle handle) {
   return reinterpret_cast<ImageDescription**>(handle);
@@ -39,7 +38,7 @@ ErrorCode duplicate(PixelMap** source, PixelMap*** out) {
   if (pixels && map.storage == handleStorage) pixels = *reinterpret_cast<Handle>(map.base);
   if (!pixels) return parameterError;
 
-  const std::int32_t size = (map.bounds.bottom - map.bounds.top) * (map.rowBytes & rowBytesMask);
+  const std::int32_t size = heightOf(map.bounds) * map.bytesPerRow();
   OwnedHandle copy;
   if (const ErrorCode error = NewHandleFromBytes(pixels, copy.place(), size)) return error;
   if (*out = NewPixelMap(); !*out) return memoryFullError;
@@ -97,8 +96,7 @@ ErrorCode expand(PixelMap*** out, Handle description, Handle data) {
   DrawingPort* world = nullptr;
   ErrorCode error = NewOffscreenForDescription(&world, asDescription(description), 0);
   if (error)
-    error =
-        NewOffscreenForDescription(&world, asDescription(description), offscreenInTemporaryMemory);
+    error = NewOffscreenForDescription(&world, asDescription(description), worldPixelsPurgeable);
   if (error) return error;
   {
     const CurrentPortScope before;

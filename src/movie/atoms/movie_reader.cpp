@@ -9,6 +9,7 @@
 
 #include <limits>
 
+#include "components/answers.h"
 #include "frame/fixed_math.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
@@ -69,12 +70,12 @@ ErrorCode readHandler(AtomReaderCursor* cursor, MediaRecord& media) {
   wanted.type = mediaHandlerType;
   if (FindMediaHandlerComponent(&media.handler, &wanted)) return noError;
   media.type = description.subtype;
-  return static_cast<ErrorCode>(MediaHandlerInitialize(media.handler, media.self, nullptr, 0));
+  return errorOf(MediaHandlerInitialize(media.handler, media.self, nullptr, 0));
 }
 
 ErrorCode readInformation(AtomReaderCursor* cursor, MediaRecord& media) {
   if (!media.handler) return badMovieAtomError;
-  return static_cast<ErrorCode>(MediaHandlerReadInformation(media.handler, cursor, media.self));
+  return errorOf(MediaHandlerReadInformation(media.handler, cursor, media.self));
 }
 
 ErrorCode readMedia(AtomReaderCursor* cursor, TrackRecord& track) {

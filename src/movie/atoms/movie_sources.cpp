@@ -8,15 +8,16 @@
 
 #include <list>
 
+#include "components/answers.h"
+#include "components/searching.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "movie/atoms/atom_reader.h"
 #include "movie/containers/atom_tree.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/records.h"
-#include "movie/exchange/component_search.h"
-#include "movie/preferences/preferences.h"
 #include "storage/byte_order.h"
+#include "storage/preference_loans.h"
 
 namespace lumenfold {
 namespace {
@@ -41,14 +42,9 @@ class Nesting {
   static inline thread_local bool tooDeep_ = false;
 };
 
-/// Runs a routine on the payload; one that reads past its end has met damage.
 template <auto Read, typename Target>
 ErrorCode fields(AtomReaderCursor* cursor, Target& target) {
-  Bytes payload;
-  if (const ErrorCode error = takePayload(cursor, &payload)) return error;
-  BigEndianReader in(payload);
-  const ErrorCode error = Read(in, target);
-  return in.failed() ? badMovieAtomError : error;
+  return readPayload(cursor, [&](BigEndianReader& in) { return Read(in, target); });
 }
 
 template <auto Read, typename Target>

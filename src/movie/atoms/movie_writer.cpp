@@ -17,6 +17,7 @@
 #include <lumenfold/movies.h>
 #include <lumenfold/os_utilities.h>
 
+#include "components/answers.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "movie/atoms/atom_writer.h"
@@ -91,7 +92,7 @@ ErrorCode writeMediaInformation(AtomWriter* writer, const MediaRecord& media, Ha
   const MovieRecord& movie = movieOf(media);
   const bool isDefault = self && self == movie.defaultDataReference;
   makeRelative(isDefault ? movie.defaultDataReferenceType : fileReferenceType, self);
-  const auto error = static_cast<ErrorCode>(MediaHandlerWriteInformation(media.handler, writer));
+  const auto error = errorOf(MediaHandlerWriteInformation(media.handler, writer));
   if (!self) makeRelative(movie.defaultDataReferenceType, movie.defaultDataReference);
   return error;
 }
@@ -171,7 +172,7 @@ ErrorCode writeMovieHeader(AtomWriter* writer, Movie movie) {
   if (!movie) return invalidMovieError;
   MovieHeader& header = (*movie)->header;
   header.currentTime = MovieGetTime(movie, nullptr);
-  header.versionAndFlags &= headerFlagsMask;
+  header.versionAndFlags &= atomFlagsMask;
   dateIfChanged(**movie);
   return writeConverted(writer, "mvhd"_4cc, bytesOfRecord(header), MovieHeaderSwap);
 }

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "movie/core/records.h"
+#include "storage/atoms.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold {
@@ -14,9 +15,6 @@ static_assert(sizeof(MovieHeader) == 100 && sizeof(TrackHeader) == 84 &&
 
 inline constexpr std::size_t storedHandlerDescriptionSize = 24;
 inline constexpr std::size_t editListHeadSize = 8, storedEditSize = 12;
-
-inline constexpr std::uint32_t headerFlagsMask = 0xFFFFFF;
-constexpr std::uint8_t versionOf(std::uint32_t versionAndFlags) { return versionAndFlags >> 24; }
 
 /// A counted text, cut to the bytes that are there.
 inline std::string_view countedTextIn(std::span<const std::uint8_t> bytes) {

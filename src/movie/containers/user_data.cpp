@@ -4,55 +4,34 @@
 
 #include <limits>
 #include <optional>
-#include <set>
 
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
+#include "storage/atoms.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold {
 namespace {
 
 using Bytes = std::span<const std::uint8_t>;
-constexpr std::size_t itemHeaderSize = 8, textHeaderSize = 4, terminatorSize = 4;
+constexpr std::size_t textHeaderSize = 4, terminatorSize = 4;
 static_assert(sizeof(Handle) == userDataHeaderSize);
 
-struct Item {
-  std::size_t offset, size;
-  FourCharacterCode type;
+using Item = StoredAtom;
 
-  std::size_t dataOffset() const { return offset + itemHeaderSize; }
-  std::size_t dataSize() const { return size - itemHeaderSize; }
-};
-
-std::vector<Item> itemsIn(Bytes bytes, std::size_t offset, bool padded = false) {
-  std::vector<Item> items;
-  while (offset + itemHeaderSize <= bytes.size()) {
-    const std::size_t size = loadBigEndian<std::uint32_t>(&bytes[offset]);
-    if (size < itemHeaderSize || size > bytes.size() - offset) break;
-    items.push_back({offset, size, loadBigEndian<std::uint32_t>(&bytes[offset + 4])});
-    offset += size + (padded ? size % 2 : 0);
-  }
-  return items;
-}
-
-std::vector<Item> itemsOf(UserData list) { return itemsIn(bytesOf(list), userDataHeaderSize); }
+std::vector<Item> itemsOf(UserData list) { return atomsIn(bytesOf(list), userDataHeaderSize); }
 
 std::size_t endOfItems(UserData list) {
   const auto items = itemsOf(list);
-  return items.empty() ? userDataHeaderSize : items.back().offset + items.back().size;
+  return items.empty() ? userDataHeaderSize : items.back().end();
 }
 
 std::optional<Item> findItem(UserData list, FourCharacterCode type, std::int32_t index) {
   for (const Item& item : itemsOf(list))
     if (item.type == type && index > 0 && --index == 0) return item;
   return std::nullopt;
-}
-
-Bytes dataOf(UserData list, const Item& item) {
-  return bytesOf(list).subspan(item.dataOffset(), item.dataSize());
 }
 
 Bytes behindHeader(UserData list) {
@@ -75,7 +54,7 @@ ErrorCode changeData(UserData list, const Item& item, std::size_t offset, std::s
                      Bytes inserted) {
   if (const ErrorCode error = spliceHandle(list, offset, removed, inserted)) return error;
   storeBigEndian(&bytesOf(list)[item.offset],
-                 static_cast<std::uint32_t>(item.size + inserted.size() - removed));
+                 static_cast<std::uint32_t>(item.size() + inserted.size() - removed));
   return noError;
 }
 
@@ -129,18 +108,13 @@ std::int32_t countItems(UserData list, FourCharacterCode type) {
 
 FourCharacterCode nextType(UserData list, FourCharacterCode after) {
   if (!list) reportMovieError(parameterError);
-  std::set<FourCharacterCode> seen;
-  for (const Item& item : itemsOf(list)) {
-    const bool passed = after == 0 || seen.contains(after);
-    if (seen.insert(item.type).second && passed) return item.type;
-  }
-  return 0;
+  return nextAtomType(itemsOf(list), after);
 }
 
 ErrorCode getItem(UserData list, Handle to, FourCharacterCode type, std::int32_t index) {
   const auto item = findItem(list, type, index);
   if (!item) return userDataNotFoundError;
-  return to ? setHandleContents(to, dataOf(list, *item)) : noError;
+  return to ? setHandleContents(to, item->payload) : noError;
 }
 
 ErrorCode copyItemData(UserData list, void* to, std::int32_t size, FourCharacterCode type,
@@ -148,17 +122,16 @@ ErrorCode copyItemData(UserData list, void* to, std::int32_t size, FourCharacter
   const auto item = findItem(list, type, index == 0 ? 1 : index);
   if (!item) return userDataNotFoundError;
   if (!to) return noError;
-  const Bytes data = dataOf(list, *item);
+  const Bytes data = item->payload;
   if (size == 0 || size != std::ssize(data)) return parameterError;
   std::memcpy(to, data.data(), data.size());
   return noError;
 }
 
 ErrorCode appendItem(UserData list, FourCharacterCode type, Bytes data) {
-  std::vector<std::uint8_t> item(itemHeaderSize + data.size());
+  std::vector<std::uint8_t> item(atomHeaderSize + data.size());
   BigEndianWriter out(item);
-  out.u32(static_cast<std::uint32_t>(item.size()));
-  out.u32(type);
+  out.bytes(storedAtomHeader(static_cast<std::uint32_t>(item.size()), type));
   out.bytes(data);
   if (const ErrorCode error = spliceHandle(list, endOfItems(list), 0, item)) return error;
   markOwnerChanged(list);
@@ -175,14 +148,14 @@ ErrorCode setItem(UserData list, const void* data, std::int32_t size, FourCharac
   if (index == 0) index = 1;
   const Bytes bytes(static_cast<const std::uint8_t*>(data), size);
   if (const auto item = findItem(list, type, index))
-    return changeData(list, *item, item->dataOffset(), item->dataSize(), bytes);
+    return changeData(list, *item, item->payloadOffset(), item->payload.size(), bytes);
   return list && index == 1 ? appendItem(list, type, bytes) : userDataNotFoundError;
 }
 
 ErrorCode removeItem(UserData list, FourCharacterCode type, std::int32_t index) {
   const auto item = findItem(list, type, index);
   if (!item) return userDataNotFoundError;
-  if (const ErrorCode error = spliceHandle(list, item->offset, item->size, {})) return error;
+  if (const ErrorCode error = spliceHandle(list, item->offset, item->size(), {})) return error;
   markOwnerChanged(list);
   return noError;
 }
@@ -198,8 +171,8 @@ std::optional<Text> findText(UserData list, FourCharacterCode type, std::int32_t
                              std::int16_t language) {
   const auto item = findItem(list, type, index);
   if (!item) return std::nullopt;
-  for (BigEndianReader in(dataOf(list, *item)); in.remaining() >= textHeaderSize;) {
-    const std::size_t offset = item->dataOffset() + in.position();
+  for (BigEndianReader in(item->payload); in.remaining() >= textHeaderSize;) {
+    const std::size_t offset = item->payloadOffset() + in.position();
     const std::int16_t length = in.i16();
     const bool matches = in.i16() == language;
     if (length < 0 || static_cast<std::size_t>(length) > in.remaining()) break;
@@ -250,7 +223,8 @@ ErrorCode addText(UserData list, Handle text, FourCharacterCode type, std::int32
     if (const ErrorCode error = removeText(list, type, index, language)) return error;
   const auto item = findItem(list, type, index);
   if (!item) return index == 1 ? appendItem(list, type, entry) : userDataNotFoundError;
-  if (const ErrorCode error = changeData(list, *item, item->dataOffset(), 0, entry)) return error;
+  if (const ErrorCode error = changeData(list, *item, item->payloadOffset(), 0, entry))
+    return error;
   markOwnerChanged(list);
   return noError;
 }
@@ -285,9 +259,10 @@ const OperationList userDataOperations{operations};
 
 ErrorCode newUserData(Bytes items, bool padded, UserData* out) {
   std::vector<std::uint8_t> list(userDataHeaderSize);
-  for (const Item& item : itemsIn(items, 0, padded)) {
-    const Bytes bytes = items.subspan(item.offset, item.size);
+  for (std::size_t offset = 0; const auto item = atomAt(items, offset);) {
+    const Bytes bytes = items.subspan(offset, item->size());
     list.insert(list.end(), bytes.begin(), bytes.end());
+    offset = item->end() + (padded ? item->size() % 2 : 0);
   }
   list.resize(list.size() + terminatorSize);
   return newHandleWith(list, out);

@@ -5,6 +5,8 @@
 #include <lumenfold/movies.h>
 #include <lumenfold/tracks.h>
 
+#include "components/answers.h"
+#include "components/searching.h"
 #include "frame/owned_handle.h"
 #include "movie/core/media_attachment.h"
 #include "movie/core/record_handles.h"
@@ -31,15 +33,13 @@ ErrorCode describeHandler(MediaRecord& media, ComponentReference component,
 
 ErrorCode openHandler(MediaRecord& media, FourCharacterCode type, Handle reference,
                       FourCharacterCode referenceType, const HandlerDescription* description) {
-  const ComponentDescription wanted{mediaHandlerType, type, 0, 0, 0};
-  const ComponentReference component = FindNextMatchingComponent(0, &wanted);
+  const ComponentReference component = firstComponent({mediaHandlerType, type, 0, 0, 0});
   if (!component) return noComponentError;
   const InstanceReference handler = OpenComponentInstance(component);
   if (!handler) return noHandlerComponentError;
   ErrorCode error = describeHandler(media, component, description);
   if (!error)
-    error = static_cast<ErrorCode>(
-        MediaHandlerInitialize(handler, media.self, reference, referenceType));
+    error = errorOf(MediaHandlerInitialize(handler, media.self, reference, referenceType));
   if (error)
     CloseComponentInstance(handler);
   else
@@ -132,14 +132,13 @@ ErrorCode attach(MediaRecord& media) {
     movie.display.suppressMediaQueries = suppressed;
   }
   const MediaHandlerSetupRecord setup = setupFor(media);
-  if (const auto error = static_cast<ErrorCode>(MediaHandlerSetUp(media.handler, &setup))) {
+  if (const auto error = errorOf(MediaHandlerSetUp(media.handler, &setup))) {
     TrackSetEnabled(track.self, false);
     track.enableRefused = true;
     return error == unresolvedDataReferenceError ? noError : error;
   }
   if (track.matte) movie.display.recompute = true;
-  const PlaySegment range =
-      movie.segment.isSet() ? movie.segment : PlaySegment{0, movie.header.duration};
+  const PlaySegment range = playRangeOf(movie);
   tellHandler(media.handler, MediaHandlerSetPlayRange, range.start, range.end);
   if (track.attachedHandle)
     tellHandler(media.handler, MediaHandlerSetAttachedHandle, track.attachedHandle);

@@ -5,6 +5,7 @@
 #include <lumenfold/media.h>
 #include <lumenfold/sample_descriptions.h>
 
+#include "components/answers.h"
 #include "frame/memory.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"
@@ -17,7 +18,7 @@ template <const auto& Request>
 struct Asks {
   template <typename... Arguments>
   ErrorCode operator()(MediaRecord& media, Arguments... arguments) const {
-    return static_cast<ErrorCode>(Request(media.handler, arguments...));
+    return errorOf(Request(media.handler, arguments...));
   }
 };
 
@@ -49,19 +50,15 @@ std::int32_t count(MediaRecord& media) {
 
 // ---- Data --------------------------------------------------------------------------------------
 
-std::int16_t writtenReference(const MediaRecord& media) {
-  return std::max<std::int16_t>(media.dataReferenceIndex, 1);
-}
-
 ErrorCode openDataHandlers(MediaRecord& media) {
-  const ErrorCode error = Asks<MediaHandlerBeginEdits>{}(media, writtenReference(media));
+  const ErrorCode error = Asks<MediaHandlerBeginEdits>{}(media, media.writingIndex());
   media.dataHandlersOpen = !error;
   return error;
 }
 
 ErrorCode closeDataHandlers(MediaRecord& media) {
   media.dataHandlersOpen = false;
-  return Asks<MediaHandlerEndEdits>{}(media, writtenReference(media));
+  return Asks<MediaHandlerEndEdits>{}(media, media.writingIndex());
 }
 
 ErrorCode setDataRefIndex(MediaRecord& media, std::int16_t index) {
@@ -115,7 +112,7 @@ void getDataHandlerDescription(Media media, std::int16_t index, FourCharacterCod
 
 ErrorCode countIfAdded(MediaRecord& media, std::int32_t answer) {
   if (answer == noError) markChanged(media);
-  return static_cast<ErrorCode>(answer);
+  return errorOf(answer);
 }
 
 /// Clients ask for sharing; handlers are asked to leave it.

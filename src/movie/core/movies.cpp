@@ -126,7 +126,7 @@ Track trackById(MovieRecord& movie, std::uint32_t id) {
 bool isOfKind(const TrackRecord& track, FourCharacterCode kind, std::uint32_t flags) {
   if ((flags & enabledTracksOnly) && !track.enabled()) return false;
   if (!track.media || !(track.header.versionAndFlags & movieOf(track).usage)) return false;
-  if (flags & kindIsMediaType) return (*track.media)->handlerDescription.subtype == kind;
+  if (flags & kindIsMediaType) return mediaTypeOf(track) == kind;
   std::uint8_t has = 0;
   if (flags & kindIsCharacteristic)
     tellHandler(track.handler(), MediaHandlerHasCharacteristic, kind, &has);

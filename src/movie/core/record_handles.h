@@ -40,10 +40,13 @@ bool isRecordHandle(Record** handle) {
 void freeTrack(TrackRecord& track);
 void freeMedia(MediaRecord& media);
 
-/// Tells whether a movie has outlived a call of a client's procedure.
+/// Tells whether a movie has outlived a call of a client's procedure, or is still there for its
+/// snapshot. A later movie may get the same handle, but not the same number.
 class MovieWatch {
  public:
+  MovieWatch() = default;
   explicit MovieWatch(const MovieRecord& movie) : movie_(movie.self), serial_(movie.serialNumber) {}
+  Movie handle() const { return movie_; }
   bool alive() const;
 
  private:

@@ -7,6 +7,7 @@
 #include <lumenfold/matrix.h>
 #include <lumenfold/movie_types.h>
 
+#include <algorithm>
 #include <array>
 #include <memory>
 #include <vector>
@@ -81,6 +82,9 @@ struct MediaRecord {
   bool excludedFromMasterClock = false;  // while it is disposed of
   AtomContainer inputMap = nullptr;
   std::uint32_t flags = 0;
+
+  /// Of the data reference that new samples go to.
+  std::int16_t writingIndex() const { return std::max<std::int16_t>(dataReferenceIndex, 1); }
 };
 
 // ---- Tracks ------------------------------------------------------------------------------------
@@ -107,6 +111,8 @@ struct TrackDisplay {
   Word afterDrawReference = 0;
   DrawingDestination current;
 };
+
+constexpr bool isEmpty(const EditEntry& edit) { return edit.mediaTime < 0; }
 
 /// The edit that was looked up last; whoever changes the list clears it.
 struct CachedEdit {
@@ -251,6 +257,16 @@ struct MovieRecord {
 inline MovieRecord& movieOf(const TrackRecord& track) { return **track.movie; }
 inline TrackRecord& trackOf(const MediaRecord& media) { return **media.track; }
 inline MovieRecord& movieOf(const MediaRecord& media) { return movieOf(trackOf(media)); }
+
+/// As its handler has it; 0 for a track without a media.
+inline FourCharacterCode mediaTypeOf(const TrackRecord& track) {
+  return track.media ? (*track.media)->handlerDescription.subtype : 0;
+}
+
+/// The play segment, or without one all of the movie.
+inline PlaySegment playRangeOf(const MovieRecord& movie) {
+  return movie.segment.isSet() ? movie.segment : PlaySegment{0, movie.header.duration};
+}
 
 /// Counts a change that must be saved, also in the records above.
 inline void markChanged(MovieRecord& movie) { ++movie.changeCount; }

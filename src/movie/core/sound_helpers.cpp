@@ -1,9 +1,5 @@
-// What the movie layer does for sound media. A sound description's extensions follow its version 1
-// fields, up to its size:
-//
-//   size  4  big-endian, with these 8 bytes
-//   type  4
-//   data
+// What the movie layer does for sound media. A sound description's extensions are atoms behind its
+// version 1 fields, up to its size.
 
 #include <lumenfold/media.h>
 #include <lumenfold/sample_descriptions.h>
@@ -11,13 +7,14 @@
 
 #include "frame/memory.h"
 #include "frame/operations.h"
+#include "frame/owned_handle.h"
+#include "storage/atoms.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold {
 namespace {
 
 constexpr std::int32_t firstExtension = sizeof(SoundDescriptionVersion1);
-constexpr std::int32_t headSize = 8;
 
 SoundDescription& fieldsOf(Handle description) {
   return *static_cast<SoundDescription*>(*description);
@@ -30,36 +27,28 @@ ErrorCode check(Handle description, FourCharacterCode type) {
   return fieldsOf(description).size > length ? badCodecDataError : noError;
 }
 
-/// A size of 0: there is none.
-struct Extension {
-  std::int32_t offset = 0, size = 0;
-};
-
-ErrorCode findExtension(Handle description, FourCharacterCode type, Extension& found) {
-  const std::int32_t end = fieldsOf(description).size;
-  const std::uint8_t* bytes = bytesOf(description).data();
-  for (std::int32_t offset = firstExtension; offset < end;) {
-    const auto size = end - offset < headSize ? 0 : loadBigEndian<std::int32_t>(bytes + offset);
-    if (size < headSize || size > end - offset) return badCodecDataError;
-    if (loadBigEndian<FourCharacterCode>(bytes + offset + 4) == type) {
-      found = {offset, size};
-      break;
-    }
-    offset += size;
+/// That there is none is no error.
+ErrorCode findExtension(Handle description, FourCharacterCode type,
+                        std::optional<StoredAtom>& found) {
+  const auto bytes = bytesOf(description).first(std::max(fieldsOf(description).size, 0));
+  for (std::size_t offset = firstExtension; offset < bytes.size() && !found;) {
+    const auto atom = atomAt(bytes, offset);
+    if (!atom) return badCodecDataError;
+    if (atom->type == type) found = atom;
+    offset = atom->end();
   }
   return noError;
 }
 
 ErrorCode getExtension(Handle description, Handle* out, FourCharacterCode type) {
   if (!out) return parameterError;
-  Extension found;
+  std::optional<StoredAtom> found;
   ErrorCode error = check(description, type);
   if (!error && fieldsOf(description).version == 0) error = extensionNotFoundError;
   if (!error) error = findExtension(description, type, found);
-  if (!error && found.size) {
+  if (!error && found) {
     const LockedHandle locked(description);
-    error = NewHandleFromBytes(bytesOf(description).data() + found.offset + headSize, out,
-                               found.size - headSize);
+    error = newHandleWith(found->payload, out);
   }
   if (error) *out = nullptr;
   return error;
@@ -68,11 +57,12 @@ ErrorCode getExtension(Handle description, Handle* out, FourCharacterCode type) 
 ErrorCode removeExtension(Handle description, FourCharacterCode type) {
   if (const ErrorCode error = check(description, type)) return error;
   if (fieldsOf(description).version == 0) return noError;
-  Extension found;
-  if (const ErrorCode error = findExtension(description, type, found); error || !found.size)
+  std::optional<StoredAtom> found;
+  if (const ErrorCode error = findExtension(description, type, found); error || !found)
     return error;
-  SearchReplaceInHandle(description, found.offset, nullptr, found.size, "", 0);
-  fieldsOf(description).size -= found.size;
+  if (const ErrorCode error = spliceHandle(description, found->offset, found->size(), {}))
+    return error;
+  fieldsOf(description).size -= static_cast<std::int32_t>(found->size());
   return noError;
 }
 
@@ -87,7 +77,7 @@ ErrorCode addExtension(Handle description, Handle data, FourCharacterCode type) 
   const std::int32_t kept =
       old.version == 0 ? std::int32_t{sizeof old} : std::max<std::int32_t>(old.size, sizeof old);
   const std::int32_t offset = std::max(kept, firstExtension);
-  const std::int64_t end = std::int64_t{offset} + headSize + GetHandleLength(data);
+  const std::int64_t end = std::int64_t{offset} + atomHeaderSize + GetHandleLength(data);
   if (end > INT32_MAX) return memoryFullError;
   ResizeHandle(description, static_cast<std::int32_t>(end));
   if (const ErrorCode error = GetMemoryErrorWord()) return error;
@@ -95,8 +85,7 @@ ErrorCode addExtension(Handle description, Handle data, FourCharacterCode type) 
   const std::span bytes = bytesOf(description);
   std::fill(bytes.begin() + kept, bytes.begin() + offset, 0);
   BigEndianWriter out(bytes.subspan(static_cast<std::size_t>(offset)));
-  out.i32(static_cast<std::int32_t>(end - offset));
-  out.u32(type);
+  out.bytes(storedAtomHeader(static_cast<std::uint32_t>(end - offset), type));
   out.bytes(bytesOf(data));
   if (old.version == 0) fieldsOf(description).version = 1;
   fieldsOf(description).size = static_cast<std::int32_t>(end);

@@ -3,7 +3,9 @@
 
 #include <lumenfold/media_handlers.h>
 
+#include "components/answers.h"
 #include "movie/core/records.h"
+#include "movie/core/steps.h"
 
 namespace lumenfold {
 
@@ -14,11 +16,7 @@ ErrorCode tellHandler(InstanceReference handler,
                       const ComponentRequest<Selector, std::int32_t(Parameters...)>& request,
                       std::type_identity_t<Parameters>... arguments) {
   const std::int32_t answer = handler ? request(handler, arguments...) : noError;
-  return answer == badSelectorResult ? noError : static_cast<ErrorCode>(answer);
-}
-
-inline void keepFirst(ErrorCode& first, ErrorCode next) {
-  if (first == noError) first = next;
+  return answer == badSelectorResult ? noError : errorOf(answer);
 }
 
 /// Visits every track, also after an error, and answers the first error. A visit may add tracks and

@@ -104,7 +104,7 @@ FixedPoint editRateAt(TrackRecord& track, TimeValue time) {
 }
 
 bool beginsEmpty(const TrackRecord& track) {
-  return !track.edits.empty() && track.edits.front().mediaTime < 0;
+  return !track.edits.empty() && isEmpty(track.edits.front());
 }
 
 TimeValue getOffset(TrackRecord& track) {
@@ -129,7 +129,7 @@ ErrorCode setOffset(TrackRecord& track, TimeValue offset) {
 /// Where in the edit a sample begins, or else where it ends; in media time from the edit's start.
 std::optional<TimeValue> placeInEdit(TrackRecord& track, const EditEntry& edit,
                                      TimeValue sampleTime, TimeValue sampleDuration) {
-  if (edit.mediaTime < 0) return std::nullopt;
+  if (isEmpty(edit)) return std::nullopt;
   const TimeValue length = toMediaDuration(track, edit.duration, edit.rate);
   const std::int64_t start = std::int64_t{sampleTime} - edit.mediaTime,
                      end = start + sampleDuration;

@@ -11,11 +11,10 @@
 #include "movie/core/telling_handlers.h"
 #include "movie/display/display.h"
 #include "movie/editing/track_references.h"
+#include "storage/atoms.h"
 
 namespace lumenfold {
 namespace {
-
-constexpr std::uint32_t flagsWithoutVersion = 0x00FFFFFF;
 
 Track newTrackRecord(MovieRecord& movie) {
   TrackRecord* track = newRecordInHandle<TrackRecord>();
@@ -134,16 +133,9 @@ ErrorCode setVolume(TrackRecord& track, std::int16_t volume) {
   return tellHandler(track.handler(), MediaHandlerSetVolume, effectiveVolume(track));
 }
 
-ScanRegion** getClip(TrackRecord& track) {
-  ScanRegion** copy = nullptr;
-  RegionCopyToNew(track.clip, &copy);
-  return copy;
-}
-
 void setClip(TrackRecord& track, ScanRegion** clip) {
   if (RegionsSame(track.clip, clip)) return;
-  replaceRegion(track.clip);
-  RegionCopyToNew(clip, &track.clip);
+  replaceRegion(track.clip, Region(copyOfRegion(clip)));
   noteNewShape(track);
 }
 
@@ -199,7 +191,7 @@ constexpr Implementation operations[] = {
     answering<TrackGetChangeCount, &TrackRecord::changeCount>(),
 
     answering<TrackGetFlags>(
-        [](TrackRecord& track) { return track.header.versionAndFlags & flagsWithoutVersion; }),
+        [](TrackRecord& track) { return track.header.versionAndFlags & atomFlagsMask; }),
     answering<TrackSetFlags, setFlags>(),
     answering<TrackIsEnabled, &TrackRecord::enabled>(),
     reporting<TrackSetEnabled, setEnabled>(),
@@ -212,7 +204,7 @@ constexpr Implementation operations[] = {
     reporting<TrackSetDimensions, setDimensions>(),
     answering<TrackGetVolume>([](TrackRecord& track) { return track.header.volume; }),
     reporting<TrackSetVolume, setVolume>(),
-    answering<TrackGetClipRegion, getClip>(),
+    answering<TrackGetClipRegion>([](TrackRecord& track) { return copyOfRegion(track.clip); }),
     answering<TrackSetClipRegion, setClip>(),
     answering<TrackGetMatte, getMatte>(),
     reporting<TrackSetMatte, setMatte>(),

@@ -10,13 +10,14 @@
 
 #include <array>
 
+#include "components/answers.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
-#include "movie/containers/atom_data.h"
-#include "movie/core/library_resources.h"
+#include "movie/containers/atom_tree.h"
 #include "movie/dialogs/effects.h"
 #include "movie/display/regions.h"
-#include "movie/exchange/component_search.h"
+#include "storage/contained_atoms.h"
+#include "storage/library_resources.h"
 #include "toolbox/dialogs/dialogs.h"
 #include "toolbox/dialogs/modal_states.h"
 #include "toolbox/windows/window_port_scope.h"
@@ -232,7 +233,6 @@ struct EffectDialog {
   }
 
   ErrorCode storeChoice() {
-    constexpr std::ptrdiff_t lockCountOffset = 10, headerSize = 12;
     const FourCharacterCode type = effects_[static_cast<std::size_t>(row_)].type;
     const AtomReference atom = childAtom(description_, rootAtom, effectTypeAtom);
     if (const ErrorCode error = atom ? AtomSetData(description_, atom, sizeof type, &type)
@@ -241,8 +241,8 @@ struct EffectDialog {
       return error;
     const auto chosen = bytesOf(description_), old = bytesOf(clientsDescription_);
     std::vector<std::uint8_t> bytes(chosen.begin(), chosen.end());
-    std::copy_n(old.begin(), lockCountOffset, bytes.begin());
-    std::fill(bytes.begin() + lockCountOffset, bytes.begin() + headerSize, 0);
+    std::copy_n(old.begin(), AtomTree::lockCountOffset, bytes.begin());
+    std::fill(bytes.begin() + AtomTree::lockCountOffset, bytes.begin() + AtomTree::rootOffset, 0);
     return setHandleContents(clientsDescription_, bytes);
   }
 

@@ -8,14 +8,15 @@
 #include <lumenfold/text_drawing.h>
 #include <lumenfold/text_edit.h>
 
+#include "components/answers.h"
 #include "components/component_names.h"
+#include "components/searching.h"
 #include "drawing/geometry/rectangles.h"
 #include "drawing/ports/ports.h"
 #include "frame/operations.h"
-#include "movie/containers/atom_data.h"
-#include "movie/core/library_resources.h"
 #include "movie/dialogs/texts.h"
-#include "movie/exchange/component_search.h"
+#include "storage/contained_atoms.h"
+#include "storage/library_resources.h"
 #include "storage/native_text.h"
 #include "toolbox/dialogs/templates.h"
 
@@ -80,7 +81,7 @@ ErrorCode queryDescription(AtomContainer description, std::int32_t* out) {
     return errorOf(error);
   const std::int32_t answer =
       CodecQueryEffectDescription(OwnedInstance(instance), description, out);
-  return answer == codecUnsupportedError || isUnsupported(answer) ? noError : errorOf(answer);
+  return answer == codecUnsupportedError || isUnanswered(answer) ? noError : errorOf(answer);
 }
 
 constexpr Implementation operations[] = {

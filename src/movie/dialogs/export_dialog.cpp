@@ -3,9 +3,11 @@
 
 #include <map>
 
+#include "components/searching.h"
 #include "movie/core/error_reports.h"
+#include "movie/core/records.h"
 #include "movie/dialogs/export_formats.h"
-#include "movie/exchange/component_search.h"
+#include "movie/exchange/given_components.h"
 #include "toolbox/dialogs/dialogs.h"
 #include "toolbox/file_dialogs/system_items.h"
 

@@ -1,12 +1,16 @@
 #include "movie/dialogs/export_formats.h"
 
+#include <lumenfold/media_handlers.h>
+#include <lumenfold/movie_exchange.h>
+
 #include <optional>
 
 #include "components/component_names.h"
+#include "components/searching.h"
+#include "movie/core/records.h"
 #include "movie/dialogs/texts.h"
-#include "movie/exchange/component_search.h"
-#include "movie/preferences/preferences.h"
 #include "storage/byte_order.h"
+#include "storage/preference_loans.h"
 
 namespace lumenfold {
 namespace {
@@ -39,7 +43,8 @@ std::optional<ExportFormat> formatOf(ComponentReference exporter, const ExportOf
   if (!can) MovieExportValidate(instance, offer.movie, offer.track, &can);
   if (!instance || !can) return {};
 
-  std::string source = mediaType ? nameOfComponent(firstComponent({"mhlr"_4cc, mediaType})) : "";
+  std::string source =
+      mediaType ? nameOfComponent(firstComponent({mediaHandlerType, mediaType})) : "";
   if (source.empty()) source = resources.text(exportTextsId, wholeMovie);
   const std::string pattern = resources.text(exportTextsId, entryPattern);
   return ExportFormat{exporter, description,

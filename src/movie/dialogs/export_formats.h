@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "movie/core/library_resources.h"
+#include "storage/library_resources.h"
 
 namespace lumenfold {
 

@@ -7,12 +7,13 @@
 
 #include <optional>
 
+#include "components/answers.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "movie/core/error_reports.h"
-#include "movie/core/library_resources.h"
 #include "movie/core/record_operations.h"
 #include "storage/byte_order.h"
+#include "storage/library_resources.h"
 
 namespace lumenfold {
 namespace {
@@ -42,7 +43,7 @@ ErrorCode showInformation(MovieRecord& movie, ModalFilter filter, Word reference
   const std::int32_t answer = AboutBoxShow(box, poster, text(name), text(rights), text(information),
                                            title, filter, reference);
   if (poster) DisposePicture(poster);
-  return static_cast<ErrorCode>(answer);
+  return errorOf(answer);
 }
 
 constexpr Implementation operations[] = {reporting<MovieShowInformation, showInformation>()};

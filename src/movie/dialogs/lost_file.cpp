@@ -2,9 +2,9 @@
 #include <lumenfold/dialog_utilities.h>
 #include <lumenfold/file_dialogs.h>
 
-#include "movie/core/library_resources.h"
 #include "movie/dialogs/texts.h"
 #include "movie/files/lost_files.h"
+#include "storage/library_resources.h"
 #include "storage/native_text.h"
 #include "toolbox/windows/window_port_scope.h"
 

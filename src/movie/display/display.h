@@ -1,6 +1,7 @@
 // What the movie layer's folders need of its display beyond the public operations.
 #pragma once
 
+#include <lumenfold/movie_clients.h>
 #include <lumenfold/movie_display.h>
 
 #include <optional>
@@ -21,6 +22,13 @@ inline void markShapeStale(MovieRecord& movie) {
   movie.display.recompute = true;
   movie.display.boxValid = false;
 }
+/// Null for none; a lack of memory is reported.
+inline ScanRegion** copyOfRegion(ScanRegion** region) {
+  ScanRegion** copy = nullptr;
+  RegionCopyToNew(region, &copy);
+  return copy;
+}
+
 void markGeometryStale(TrackRecord& track);
 
 void rebuildDrawingList(MovieRecord& movie);

@@ -89,7 +89,7 @@ bool isActiveInSpan(TrackRecord& track, std::uint16_t usage, TimeValue time, Tim
       TrackGetEditIndexAtTime(track.self, std::min(end != time ? end - 1 : end, length - 1));
   return first >= 1 && first <= last &&
          std::any_of(track.edits.begin() + (first - 1), track.edits.begin() + last,
-                     [](const EditEntry& edit) { return edit.mediaTime >= 0; });
+                     [](const EditEntry& edit) { return !isEmpty(edit); });
 }
 
 struct Question {

@@ -95,15 +95,9 @@ ErrorCode setBox(MovieRecord& movie, const Rectangle* wanted) {
 
 // ---- Clips -------------------------------------------------------------------------------------
 
-ScanRegion** copyForCaller(ScanRegion** region) {
-  ScanRegion** copy = nullptr;
-  RegionCopyToNew(region, &copy);
-  return copy;
-}
-
 void setStoredClip(MovieRecord& movie, ScanRegion** clip) {
   if (RegionsSame(movie.storedClip, clip)) return;
-  replaceRegion(movie.storedClip, Region(copyForCaller(clip)));
+  replaceRegion(movie.storedClip, Region(copyOfRegion(clip)));
   markShapeStale(movie);
   for (const Track track : movie.tracks) (*track)->display.boundsValid = false;
   markChanged(movie);
@@ -115,7 +109,7 @@ void setDisplayClip(MovieRecord& movie, ScanRegion** clip) {
   if (RegionsSame(display.clip, clip)) return;
   for (ScanRegion** region : {display.pendingUpdate, display.visible})
     if (region && clip) IntersectRegions(region, clip, region);
-  replaceRegion(display.clip, Region(copyForCaller(clip)));
+  replaceRegion(display.clip, Region(copyOfRegion(clip)));
   display.recompute = true;
 }
 
@@ -182,10 +176,10 @@ constexpr Implementation operations[] = {
         [](MovieRecord& movie, Rectangle* out) { giveOut(out, currentBox(movie)); }),
     reporting<MovieSetBox, setBox>(),
     answering<MovieGetStoredClip>(
-        [](MovieRecord& movie) { return copyForCaller(movie.storedClip); }),
+        [](MovieRecord& movie) { return copyOfRegion(movie.storedClip); }),
     answering<MovieSetStoredClip, setStoredClip>(),
     answering<MovieGetDisplayClipRegion>(
-        [](MovieRecord& movie) { return copyForCaller(movie.display.clip); }),
+        [](MovieRecord& movie) { return copyOfRegion(movie.display.clip); }),
     answering<MovieSetDisplayClipRegion, setDisplayClip>(),
     answering<TrackGetLayer>([](TrackRecord& track) { return track.header.layer; }),
     answering<TrackSetLayer, setLayer>(),

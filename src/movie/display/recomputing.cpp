@@ -36,7 +36,7 @@ Stretch stretchAround(const TrackRecord& track, TimeValue time) {
   Stretch stretch;
   TimeValue at = 0;
   for (const EditEntry& edit : track.edits) {
-    const bool empty = edit.mediaTime < 0;
+    const bool empty = isEmpty(edit);
     if (edit.duration > 0 && empty != stretch.empty) {
       if (at > time) return {stretch.start, at, stretch.empty};
       stretch = {at, never, empty};
@@ -73,7 +73,7 @@ void lookAhead(TrackRecord& track, TimeValue time) {
 
 /// The picture of the last moment stays when the movie has reached its end.
 bool changeIsDue(const MovieRecord& movie, TimeValue time) {
-  const TimeValue end = movie.segment.isSet() ? movie.segment.end : movie.header.duration;
+  const TimeValue end = playRangeOf(movie).end;
   return hasCome(movie, movie.display.nextChange, time) && (playsBackward(movie) || time < end);
 }
 

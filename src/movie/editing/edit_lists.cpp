@@ -7,6 +7,7 @@
 
 #include <numeric>
 
+#include "components/answers.h"
 #include "frame/rescaling.h"
 #include "movie/core/record_operations.h"
 
@@ -257,7 +258,7 @@ ErrorCode editsChanged(TrackRecord& track, TimeValue time, TimeValue duration) {
   markChanged(track);
   track.editsChangedInBatch |= track.batchEditing;
   if (track.batchEditing || !track.handler()) return noError;
-  return static_cast<ErrorCode>(MediaHandlerEditsChanged(track.handler(), time, duration));
+  return errorOf(MediaHandlerEditsChanged(track.handler(), time, duration));
 }
 
 EditBatch::~EditBatch() {

@@ -13,7 +13,6 @@ namespace lumenfold {
 
 inline constexpr std::int64_t longestTrack = std::numeric_limits<TimeValue>::max();
 
-constexpr bool isEmpty(const EditEntry& edit) { return edit.mediaTime < 0; }
 constexpr EditEntry emptyEdit(TimeValue duration) { return {duration, emptyEditTime, fixedOne}; }
 
 /// An edit, and where it lies in its track.

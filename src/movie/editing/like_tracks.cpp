@@ -12,11 +12,10 @@
 
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
-#include "movie/atoms/atom_writer.h"
-#include "movie/atoms/stored_headers.h"
 #include "movie/containers/user_data.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
+#include "storage/atoms.h"
 
 namespace lumenfold {
 namespace {
@@ -48,7 +47,7 @@ ErrorCode copyProperties(const TrackRecord& source, Track to) {
   TrackSetVolume(to, source.header.volume);
   TrackSetClipRegion(to, source.clip);
   reportMovieError(copyUserData(source.userData, asHandle(to), destination.userData));
-  TrackSetFlags(to, source.header.versionAndFlags & headerFlagsMask, headerFlagsMask);
+  TrackSetFlags(to, source.header.versionAndFlags & atomFlagsMask, atomFlagsMask);
   if (source.attachedHandle || destination.attachedHandle)
     TrackSetAttachedHandle(to, source.attachedHandle);
   if (source.matte || destination.matte) TrackSetMatte(to, source.matte);

@@ -5,14 +5,14 @@
 #include <lumenfold/media_samples.h>
 #include <lumenfold/sample_descriptions.h>
 
+#include "components/answers.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "frame/rescaling.h"
-#include "movie/atoms/atom_writer.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
+#include "movie/core/steps.h"
 #include "movie/editing/progress.h"
-#include "movie/exchange/component_search.h"
 
 namespace lumenfold {
 namespace {
@@ -149,10 +149,6 @@ class SampleCopier {
 
   // ---- Their bytes ----
 
-  std::int16_t writingIndex() const {
-    return std::max<std::int16_t>(destination_.dataReferenceIndex, 1);
-  }
-
   ErrorCode reportProgress(std::int32_t bytes) const {
     MovieRecord& destination = movieOf(destination_);
     return addProgress(
@@ -180,8 +176,8 @@ class SampleCopier {
     Handle& scratch = movieOf(source_).sampleScratch;
     if (!scratch && !(scratch = AllocateHandle(0))) return memoryFullError;
     InstanceReference to = 0;
-    if (const ErrorCode error =
-            errorOf(MediaHandlerGetDataHandler(destination_.handler, writingIndex(), &to)))
+    if (const ErrorCode error = errorOf(
+            MediaHandlerGetDataHandler(destination_.handler, destination_.writingIndex(), &to)))
       return error;
     std::int32_t size = 0, count = 0, offset = 0;
     const ErrorCode error = withoutReports([&] {
@@ -245,7 +241,7 @@ class SampleCopier {
   /// The source's description, naming the destination's data reference.
   ErrorCode describe(std::int32_t index, OwnedHandle* out) const {
     if (const ErrorCode error = fetchDescription(index, out)) return error;
-    std::int16_t place = writingIndex();
+    std::int16_t place = destination_.writingIndex();
     OwnedHandle reference;
     FourCharacterCode type = 0;
     const auto get = [&] {

@@ -157,9 +157,7 @@ ErrorCode insertSegment(TrackRecord& source, Track other, TimeValue time, TimeVa
   if (time < 0 || destinationTime < 0 || time > source.header.duration) return invalidTimeError;
   if (duration <= 0) return invalidDurationError;
   if (!source.media || !destination.media) return invalidMediaError;
-  if ((*source.media)->handlerDescription.subtype !=
-      (*destination.media)->handlerDescription.subtype)
-    return mediaTypesDifferError;
+  if (mediaTypeOf(source) != mediaTypeOf(destination)) return mediaTypesDifferError;
   const ProgressScope progress(movieOf(source), progressInsertTrack, [&] {
     return TrackGetDataSizeInRange(source.self, time, duration);
   });

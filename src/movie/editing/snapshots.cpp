@@ -9,25 +9,16 @@
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "movie/core/error_reports.h"
+#include "movie/core/record_handles.h"
 #include "movie/core/record_operations.h"
 #include "movie/editing/edit_lists.h"
 
 namespace lumenfold {
 
-/// A later movie may get the same handle, but not the same number.
-struct RecordedMovie {
-  Movie handle;
-  std::uint64_t serialNumber;
-
-  bool exists() const {
-    return MovieTableIndexOf(handle) != 0 && (*handle)->serialNumber == serialNumber;
-  }
-};
-
 struct TrackEditSnapshotRecord {
   std::uint32_t size;  // with the edits
   Track track;
-  RecordedMovie movie;
+  MovieWatch movie;
   std::uint32_t id;
   std::int32_t editCount;
   bool enabled;
@@ -36,7 +27,7 @@ struct TrackEditSnapshotRecord {
 
 struct MovieEditSnapshotRecord {
   std::uint32_t size;
-  RecordedMovie movie;
+  MovieWatch movie;
   std::int32_t trackCount;
   TimeValue selectionTime, selectionDuration, currentTime;
 };
@@ -47,8 +38,6 @@ struct RecordedTrack : TrackEditSnapshotRecord {
   std::vector<EditEntry> edits;
 };
 
-RecordedMovie recorded(const MovieRecord& movie) { return {movie.self, movie.serialNumber}; }
-
 // ---- One track's record ------------------------------------------------------------------------
 
 ErrorCode appendRecord(const TrackRecord& track, Handle snapshot, std::int32_t* offset) {
@@ -56,7 +45,7 @@ ErrorCode appendRecord(const TrackRecord& track, Handle snapshot, std::int32_t* 
   const std::size_t editBytes = track.edits.size() * sizeof(EditEntry);
   const TrackEditSnapshotRecord record = {static_cast<std::uint32_t>(sizeof record + editBytes),
                                           track.self,
-                                          recorded(movieOf(track)),
+                                          MovieWatch(movieOf(track)),
                                           track.header.id,
                                           static_cast<std::int32_t>(track.edits.size()),
                                           track.enabled(),
@@ -94,7 +83,7 @@ ErrorCode readRecord(Track, Handle snapshot, std::int32_t* offset) {
       *offset + sizeof(TrackEditSnapshotRecord) > bytesOf(snapshot).size())
     return invalidSnapshotError;
   const RecordedTrack record = takeRecord(snapshot, offset);
-  if (!record.movie.exists() || MovieFindTrackById(record.movie.handle, record.id) != record.track)
+  if (!record.movie.alive() || MovieFindTrackById(record.movie.handle(), record.id) != record.track)
     return staleSnapshotError;
   restoreEdits(record);
   return noError;
@@ -128,7 +117,7 @@ ErrorCode restoreTrack(Track track, TrackEditSnapshot snapshot) {
 ErrorCode disposeTrackSnapshot(TrackEditSnapshot snapshot) {
   if (!snapshot) return invalidSnapshotError;
   const OwnedHandle owned(asHandle(snapshot));
-  if (!(*snapshot)->movie.exists()) return staleSnapshotError;
+  if (!(*snapshot)->movie.alive()) return staleSnapshotError;
   TrackRelease((*snapshot)->track);
   return noError;
 }
@@ -156,7 +145,7 @@ MovieEditSnapshot snapshotMovie(MovieRecord& movie) {
   const TimeValue now = MovieGetTime(movie.self, nullptr);
   const auto snapshot = reinterpret_cast<MovieEditSnapshot>(owned.release());
   **snapshot = {static_cast<std::uint32_t>(size),
-                recorded(movie),
+                MovieWatch(movie),
                 static_cast<std::int32_t>(movie.tracks.size()),
                 movie.header.selectionTime,
                 movie.header.selectionDuration,
@@ -181,8 +170,8 @@ ErrorCode restoreMovie(Movie handle, MovieEditSnapshot snapshot) {
   if (!handle) return invalidMovieError;
   if (!snapshot) return invalidSnapshotError;
   const MovieEditSnapshotRecord state = **snapshot;
-  if (!state.movie.exists()) return staleSnapshotError;
-  if (state.movie.handle != handle) return foreignSnapshotError;
+  if (!state.movie.alive()) return staleSnapshotError;
+  if (state.movie.handle() != handle) return foreignSnapshotError;
 
   MovieRecord& movie = **handle;
   const std::vector<RecordedTrack> records = tracksOf(snapshot);
@@ -205,7 +194,7 @@ ErrorCode restoreMovie(Movie handle, MovieEditSnapshot snapshot) {
 ErrorCode disposeMovieSnapshot(MovieEditSnapshot snapshot) {
   if (!snapshot) return invalidSnapshotError;
   const OwnedHandle owned(asHandle(snapshot));
-  if (!(*snapshot)->movie.exists()) return staleSnapshotError;
+  if (!(*snapshot)->movie.alive()) return staleSnapshotError;
   for (const RecordedTrack& record : tracksOf(snapshot)) TrackRelease(record.track);
   return noError;
 }

@@ -7,13 +7,15 @@
 #include <lumenfold/movies.h>
 #include <lumenfold/tracks.h>
 
+#include "components/answers.h"
+#include "components/searching.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
-#include "movie/atoms/atom_writer.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
+#include "movie/core/steps.h"
 #include "movie/editing/progress.h"
-#include "movie/exchange/component_search.h"
+#include "movie/exchange/given_components.h"
 #include "movie/exchange/output_files.h"
 #include "movie/files/open_files.h"
 #include "storage/resource_files.h"

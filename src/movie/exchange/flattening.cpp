@@ -14,6 +14,7 @@
 #include <lumenfold/movies.h>
 #include <lumenfold/tracks.h>
 
+#include "components/answers.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "frame/rescaling.h"
@@ -26,7 +27,6 @@
 #include "movie/editing/sample_copier.h"
 #include "movie/editing/segments.h"
 #include "movie/editing/track_references.h"
-#include "movie/exchange/component_search.h"
 #include "movie/exchange/output_files.h"
 #include "movie/files/data_references.h"
 #include "movie/files/open_files.h"

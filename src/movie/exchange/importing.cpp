@@ -3,20 +3,24 @@
 #include "movie/exchange/importing.h"
 
 #include <lumenfold/data_handlers.h>
+#include <lumenfold/graphic_importers.h>
 #include <lumenfold/image_descriptions.h>
 #include <lumenfold/image_files.h>
 #include <lumenfold/movies.h>
 #include <lumenfold/offscreen.h>
 
+#include "components/answers.h"
+#include "components/searching.h"
 #include "drawing/ports/ports.h"
 #include "frame/owned_handle.h"
-#include "movie/atoms/atom_writer.h"
 #include "movie/core/error_reports.h"
+#include "movie/core/steps.h"
 #include "movie/editing/progress.h"
-#include "movie/exchange/component_search.h"
+#include "movie/exchange/given_components.h"
 #include "movie/exchange/output_files.h"
 #include "movie/files/data_references.h"
 #include "movie/files/open_files.h"
+#include "storage/fork_conventions.h"
 #include "storage/resource_files.h"
 
 namespace lumenfold {
@@ -74,7 +78,8 @@ std::vector<ComponentReference> importersFor(const FileSpec& file, const FileKin
   auto found = matchingComponents(
       kinds.extension ? importers(kinds.extension, importsFiles | importerByExtension)
                       : importers(type, importsFiles));
-  if (found.empty() && isImageFile(file)) return matchingComponents(importers(imageFileKind, 0));
+  if (found.empty() && isImageFile(file))
+    return matchingComponents(importers(graphicImporterType, 0));
   if (found.empty() && kinds.extension && type == textFileType)
     return matchingComponents(importers(textFileType, importsFiles));
   return found;
@@ -195,7 +200,8 @@ ErrorCode importAsMovieFile(const FileSpec* input, const FileSpec* output,
                             FourCharacterCode creator, std::int16_t script, std::int16_t* id,
                             std::uint32_t flags, ComponentReference importer,
                             ProgressProc procedure, Word reference) {
-  if (!input || !output || (flags & createDeletingFirst && isSameFile(*input, *output)))
+  if (!input || !output ||
+      (flags & createDeletingFirst && isSameFile(input->path(), output->path())))
     return parameterError;
   FileKinds kinds;
   if (const ErrorCode error = kinds.read(*input)) return error;
@@ -236,7 +242,7 @@ ErrorCode findForDataRef(FourCharacterCode type, Handle reference, std::uint32_t
     withoutReports([&] {
       return OpenImporterForDataRef(reference, type, &image, !(flags & findImporterByValidating));
     });
-    if (OwnedInstance(image) != 0) *out = firstComponent(importers(imageFileKind, inPlace));
+    if (OwnedInstance(image) != 0) *out = firstComponent(importers(graphicImporterType, inPlace));
   }
   return *out ? noError : noComponentError;
 }
@@ -252,7 +258,7 @@ const OperationList importingOperations{operations};
 ErrorCode askImporter(InstanceReference importer, const FileSpec* file, Handle data) {
   std::uint8_t cancelled = 0;
   const std::int32_t answer = MovieImportAskUser(importer, file, data, &cancelled);
-  if (isUnsupported(answer)) return noError;
+  if (isUnanswered(answer)) return noError;
   return cancelled ? cancelledError : errorOf(answer);
 }
 
@@ -272,7 +278,7 @@ ErrorCode importFileInPlace(const FileSpec& file, std::uint32_t newMovieFlags, M
   if (succeedsWith(importers(kinds.information.type, inPlaceFromFiles, importerNotForOpening)) ||
       succeedsWith(importers(kinds.extension, inPlaceFromFiles | importerByExtension,
                              importerNotForOpening)) ||
-      (isImageFile(file) && succeedsWith(importers(imageFileKind, inPlaceFromFiles))))
+      (isImageFile(file) && succeedsWith(importers(graphicImporterType, inPlaceFromFiles))))
     return noError;
   return firstError ? firstError : noMovieFoundError;
 }

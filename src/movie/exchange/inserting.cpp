@@ -7,12 +7,15 @@
 
 #include <map>
 
+#include "components/answers.h"
+#include "components/searching.h"
+#include "drawing/geometry/rectangles.h"
 #include "frame/owned_handle.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
 #include "movie/editing/progress.h"
 #include "movie/editing/segments.h"
-#include "movie/exchange/component_search.h"
+#include "movie/exchange/given_components.h"
 #include "movie/exchange/importing.h"
 #include "toolbox/clipboard/clipboard.h"
 
@@ -72,7 +75,7 @@ ErrorCode fitMaterial(MovieRecord& movie, const TrackChanges& changes, bool besi
   movie.header.selectionDuration = scales ? selected : added;
   Rectangle box = {};
   MovieGetBox(movie.self, &box);
-  if (box.right <= box.left || box.bottom <= box.top) MovieSetMatrix(movie.self, nullptr);
+  if (isEmpty(box)) MovieSetMatrix(movie.self, nullptr);
   return noError;
 }
 

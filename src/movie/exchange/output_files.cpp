@@ -31,7 +31,7 @@ bool refersTo(InstanceReference handler, std::int16_t index, Handle reference,
   FourCharacterCode ownType = 0;
   MediaHandlerGetDataRef(handler, index, own.place(), &ownType, nullptr);
   const auto a = fileOf(own, ownType), b = fileOf(reference, type);
-  if (a && b) return isSameFile(*a, *b);
+  if (a && b) return isSameFile(a->path(), b->path());
   std::uint8_t equal = 0;
   MediaHandlerCompareDataRef(handler, index, reference, type, &equal);
   return equal;
@@ -50,10 +50,6 @@ bool holdsSamplesOf(const MovieRecord& movie, Handle reference, FourCharacterCod
     }
     return false;
   });
-}
-
-bool isSameFile(const FileSpec& a, const FileSpec& b) {
-  return canonicalPath(a.path()) == canonicalPath(b.path());
 }
 
 std::int64_t fileLength(const FileSpec& file) {

@@ -8,7 +8,6 @@ namespace lumenfold {
 /// Whether samples of the movie lie in the data that a reference names.
 bool holdsSamplesOf(const MovieRecord& movie, Handle reference, FourCharacterCode type);
 
-bool isSameFile(const FileSpec& a, const FileSpec& b);
 /// The length of its data fork; -1 when there is no such file.
 std::int64_t fileLength(const FileSpec& file);
 

@@ -6,11 +6,11 @@
 #include <lumenfold/movie_clients.h>
 #include <lumenfold/movie_files.h>
 
+#include "components/searching.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
-#include "movie/exchange/component_search.h"
 #include "storage/fork_conventions.h"
 
 namespace lumenfold {

@@ -6,12 +6,12 @@
 
 #include <map>
 
+#include "components/answers.h"
 #include "drawing/ports/devices.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
-#include "movie/exchange/component_search.h"
 #include "storage/locator_record.h"
 
 namespace lumenfold {
@@ -148,7 +148,7 @@ class Resolver {
     if (!handler) return noError;
     const std::int32_t answer = DataHandlerResolveDataRef(handler, reference.handle, &changed,
                                                           flags_ & newMovieWithoutAsking);
-    return isUnsupported(answer) ? noError : errorOf(answer);
+    return isUnanswered(answer) ? noError : errorOf(answer);
   }
 
   ErrorCode apply(const Reference& reference, const Outcome& outcome, const Bytes& stored) {

@@ -8,6 +8,7 @@
 #include <lumenfold/movies.h>
 #include <lumenfold/tracks.h>
 
+#include "components/answers.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "movie/atoms/atom_reader.h"
@@ -15,7 +16,6 @@
 #include "movie/core/error_reports.h"
 #include "movie/core/media_attachment.h"
 #include "movie/core/record_operations.h"
-#include "movie/exchange/component_search.h"
 #include "movie/exchange/importing.h"
 #include "movie/files/data_references.h"
 #include "movie/files/lost_files.h"
@@ -361,7 +361,7 @@ ErrorCode newFromDataRef(Movie* out, std::uint32_t flags, std::int16_t* id, Hand
   OwnedInstance handler;
   if (const ErrorCode error = openDataHandler(reference, type, dataHandlerCanRead, &handler))
     return error;
-  if (const std::int32_t answer = DataHandlerGetMovie(handler, out, id); !isUnsupported(answer))
+  if (const std::int32_t answer = DataHandlerGetMovie(handler, out, id); !isUnanswered(answer))
     return disposeAfter(errorOf(answer), out);
   return type == fileReferenceType ? openLocatedFile(opening, id)
                                    : openThroughHandler(opening, handler, id);

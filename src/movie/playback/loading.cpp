@@ -51,7 +51,7 @@ ErrorCode loadTrackRange(TrackRecord& track, TimeValue time, TimeValue duration,
   do {
     const EditEntry edit = track.edits.begin()[index - 1];
     const TimeValue editEnd = endOfSpan(editStart, edit.duration);
-    if (edit.mediaTime >= 0) {
+    if (!isEmpty(edit)) {
       const auto inMedia = [&](TimeValue span) -> std::int64_t {
         return TrackMovieToMediaDuration(track.self, std::max(span, 0), edit.rate);
       };

@@ -48,8 +48,7 @@ void setPreviewTime(MovieRecord& movie, TimeValue time, TimeValue duration) {
 }
 
 void setStopTime(MovieRecord& movie) {
-  const TimeValue duration = movie.header.duration;
-  const ScaledTime stop{movie.segment.isSet() ? std::min(duration, movie.segment.end) : duration,
+  const ScaledTime stop{std::min(movie.header.duration, playRangeOf(movie).end),
                         movie.header.timeScale, movie.timeBase};
   TimeBaseSetStopTime(movie.timeBase, &stop);
 }
@@ -98,7 +97,7 @@ ErrorCode settleOwnScale(TrackRecord& track, TimeScale oldScale) {
       std::exchange(header.pendingOffset, 0), oldScale, movieOf(track).header.timeScale));
   const ErrorCode error =
       TrackSetOffset(track.self, endOfSpan(TrackGetOffset(track.self), pending));
-  if (track.media && (*track.media)->handlerDescription.subtype == soundMediaType) {
+  if (mediaTypeOf(track) == soundMediaType) {
     TrackSetDimensions(track.self, 0, 0);
     TrackSetVolume(track.self, fullMovieVolume);
   }

@@ -23,8 +23,7 @@ class Moment {
     TimeBaseGetTime(movie.timeBase, 0, &now_);
     time_ = std::min(toTimeValue(rescale(now_.value, now_.scale, movie.header.timeScale)),
                      movie.header.duration);
-    if (time_ >= (movie.segment.isSet() ? movie.segment.end : movie.header.duration))
-      flags_ |= idleAtEnd;
+    if (time_ >= playRangeOf(movie).end) flags_ |= idleAtEnd;
   }
 
   TimeValue time() const { return time_; }

@@ -13,6 +13,7 @@
 #include "movie/core/error_reports.h"
 #include "movie/preferences/preferences.h"
 #include "storage/byte_order.h"
+#include "storage/preference_loans.h"
 
 namespace lumenfold {
 namespace {

@@ -11,11 +11,11 @@
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "frame/owned_handle.h"
-#include "movie/containers/atom_data.h"
 #include "movie/containers/atom_tree.h"
 #include "movie/preferences/special_folders.h"
 #include "platform/system/folders.h"
 #include "storage/file_errors.h"
+#include "storage/preference_loans.h"
 #include "storage/resource_files.h"
 
 namespace lumenfold {
@@ -24,7 +24,6 @@ namespace {
 constexpr std::int16_t fileNameResource = -19102;
 constexpr std::int16_t systemDisk = -32768;
 constexpr FourCharacterCode fileType = "pref"_4cc, fileCreator = 0x8C6E6436;
-constexpr AtomId itemId = 1;
 
 /// Under the library lock.
 struct {
@@ -132,7 +131,7 @@ ErrorCode getItem(FourCharacterCode type, AtomContainer* out) {
   *out = nullptr;
   const PreferencesLoan loan;
   if (loan.error()) return loan.error();
-  const auto item = AtomTree(loan.container()).child(rootAtom, type, itemId);
+  const auto item = AtomTree(loan.container()).child(rootAtom, type, preferenceItemId);
   return item ? AtomContainerCopySubtree(loan.container(), item->reference(), out)
               : AtomContainerNew(out);
 }
@@ -142,12 +141,13 @@ ErrorCode setItem(FourCharacterCode type, AtomContainer given) {
   if (items.empty()) return parameterError;
   OwnedHandle copy;
   ErrorCode error = AtomContainerCopySubtree(given, items.front().reference(), copy.place());
-  if (!error) error = AtomSetId(copy, AtomTree(copy).childrenOf(rootAtom, type)[0].offset, itemId);
+  if (!error)
+    error = AtomSetId(copy, AtomTree(copy).childrenOf(rootAtom, type)[0].offset, preferenceItemId);
   if (error) return error;
 
   PreferencesLoan loan;
   if (loan.error()) return loan.error();
-  if (const auto old = AtomTree(loan.container()).child(rootAtom, type, itemId))
+  if (const auto old = AtomTree(loan.container()).child(rootAtom, type, preferenceItemId))
     error = AtomRemove(loan.container(), old->reference());
   if (!error) error = AtomInsertChildrenFrom(loan.container(), rootAtom, copy);
   return error ? error : loan.save();
@@ -158,7 +158,7 @@ bool readLeaf(std::span<const FourCharacterCode> path, std::span<std::uint8_t> o
   const AtomTree tree(loan.container());
   auto atom = tree.at(rootAtom);
   for (const FourCharacterCode type : path)
-    if (atom) atom = tree.child(atom->reference(), type, itemId);
+    if (atom) atom = tree.child(atom->reference(), type, preferenceItemId);
   if (!atom || atom->childCount != 0) return false;
   const auto data = tree.payloadOf(*atom);
   std::copy_n(data.begin(), std::min(data.size(), out.size()), out.begin());
@@ -175,14 +175,6 @@ const OperationList preferenceOperations{operations};
 
 }  // namespace
 
-PreferencesLoan::PreferencesLoan() : error_(borrow(&container_)) {}
-
-PreferencesLoan::~PreferencesLoan() {
-  if (container_) giveBack(container_, false);
-}
-
-ErrorCode PreferencesLoan::save() { return giveBack(std::exchange(container_, nullptr), true); }
-
 void startPreferences() {
   preferences.started = true;
   hooks::findSpecialFolder = FindSpecialFolder;
@@ -194,23 +186,6 @@ void stopPreferences() {
   hooks::readPreference = nullptr;
   destroyRecord(preferences.container);
   preferences = {};
-}
-
-std::vector<std::uint8_t> loadPreferenceItem(FourCharacterCode item) {
-  const PreferencesLoan loan;
-  if (loan.error()) return {};
-  return dataOfAtom(loan.container(), childAtom(loan.container(), rootAtom, item));
-}
-
-ErrorCode savePreferenceItem(FourCharacterCode item, std::span<const std::uint8_t> bytes) {
-  PreferencesLoan loan;
-  if (loan.error()) return loan.error();
-  if (const AtomReference old = childAtom(loan.container(), rootAtom, item))
-    AtomRemove(loan.container(), old);
-  const ErrorCode error =
-      AtomInsertChild(loan.container(), rootAtom, item, itemId, 0,
-                      static_cast<std::int32_t>(bytes.size()), bytes.data(), nullptr);
-  return error ? error : loan.save();
 }
 
 }  // namespace lumenfold

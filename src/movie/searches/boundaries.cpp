@@ -2,6 +2,7 @@
 
 #include <lumenfold/tracks.h>
 
+#include "components/answers.h"
 #include "frame/rescaling.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
@@ -144,7 +145,7 @@ bool matchesTypes(const TrackRecord& track, std::int16_t count, const FourCharac
   if (!track.enabled()) return false;
   if (count <= 0 || !types) return true;
   return track.media && std::any_of(types, types + count, [&](FourCharacterCode type) {
-           std::uint8_t has = type == (*track.media)->handlerDescription.subtype;
+           std::uint8_t has = type == mediaTypeOf(track);
            if (!has && track.handler()) MediaHandlerHasCharacteristic(track.handler(), type, &has);
            return has != 0;
          });
@@ -215,8 +216,7 @@ class MovieSearch {
   TimeValue distanceToNext(const Query& query, TimeValue time) const {
     TimeValue next = nearest(query.including(false), time, time);
     if (next == noBoundary) {
-      const PlaySegment all =
-          movie_.segment.isSet() ? movie_.segment : PlaySegment{0, movie_.header.duration};
+      const PlaySegment all = playRangeOf(movie_);
       next = query.forward() ? all.end : std::max(all.start, 0);
     }
     return std::abs(endOfSpan(next, -time));
@@ -255,7 +255,7 @@ ErrorCode findInMedia(Media handle, std::uint16_t flags, TimeValue time, FixedPo
   if (query.isExhausted(time, media.header.duration)) return noError;
 
   const auto ask = [&](const Query& asked, TimeValue from, TimeValue* found) {
-    return static_cast<ErrorCode>(
+    return errorOf(
         MediaHandlerFindBoundary(media.handler, asked.flags, from, rate, found, 0, from));
   };
   Boundary found;

@@ -8,6 +8,7 @@
 
 #include <optional>
 
+#include "components/answers.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "frame/rescaling.h"
@@ -60,7 +61,7 @@ bool isSelected(const MovieRecord& movie, std::size_t index, TrackSelection sele
 ErrorCode mediaTable(MediaRecord& media, Handle table, TimeValue start, TimeValue end,
                      TimeValue step, std::int16_t first, std::int16_t last,
                      std::int32_t* stepCount) {
-  return static_cast<ErrorCode>(
+  return errorOf(
       MediaHandlerGetLoadTable(media.handler, table, start, end, step, first, last, stepCount));
 }
 

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "components/answers.h"
 #include "movie/core/clients.h"
 #include "movie/editing/edit_lists.h"
 
@@ -66,7 +67,7 @@ class MediaSearch {
     const TimeValue mediaTime = mediaTimeAt(track_, time);
     TimeValue found = noBoundary;
     if (mediaTime < 0) return found;
-    const auto error = static_cast<ErrorCode>(
+    const auto error = errorOf(
         MediaHandlerFindBoundary(track_.handler(), flags_ | (mayBeHere ? boundaryMayBeHere : 0),
                                  mediaTime, rate_, &found, 0, describedTime_));
     failed_ = error != noError;

@@ -4,6 +4,7 @@
 #include <lumenfold/time_bases.h>
 #include <lumenfold/tracks.h>
 
+#include "components/answers.h"
 #include "frame/rescaling.h"
 #include "movie/core/record_operations.h"
 #include "movie/editing/edit_lists.h"
@@ -23,8 +24,8 @@ std::int32_t trackDataSize(TrackRecord& track, TimeValue time, TimeValue duratio
     const TimeValue start = endOfSpan(piece.mediaTime, piece.mediaTime == counted);
     counted = end;
     std::int32_t size = 0;
-    const auto error = static_cast<ErrorCode>(MediaHandlerGetDataSize(
-        track.handler(), start, std::max(endOfSpan(end, -start), 1), &size));
+    const auto error = errorOf(MediaHandlerGetDataSize(track.handler(), start,
+                                                       std::max(endOfSpan(end, -start), 1), &size));
     if (error) {
       reportMovieError(error);
       break;

@@ -8,6 +8,7 @@
 
 #include <optional>
 
+#include "components/answers.h"
 #include "movie/core/record_operations.h"
 
 namespace lumenfold {
@@ -46,9 +47,9 @@ struct TextSearch {
   std::optional<Match> ask(Track track, TimeValue from, std::uint32_t moreFlags) const {
     constexpr std::uint32_t handlersFlags = 0xFFFF;
     Match match{track, -1, 0, std::max(startOffset, 0)};
-    const auto error = static_cast<ErrorCode>(
-        TextMediaFind((*track)->handler(), text, size, (flags | moreFlags) & handlersFlags, from,
-                      &match.time, &match.duration, &match.offset));
+    const auto error =
+        errorOf(TextMediaFind((*track)->handler(), text, size, (flags | moreFlags) & handlersFlags,
+                              from, &match.time, &match.duration, &match.offset));
     return error || match.time < 0 ? std::nullopt : std::optional(match);
   }
 

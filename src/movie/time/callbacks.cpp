@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "components/answers.h"
 #include "movie/time/time_base_operations.h"
 
 namespace lumenfold {
@@ -121,7 +122,7 @@ ErrorCode schedule(TimeCallback given, TimeCallbackProc procedure, Word referenc
   callback->value = value;
   callback->scale = scale;
   callback->armed = true;
-  const auto error = static_cast<ErrorCode>(tellClock(lock, *callback));
+  const auto error = errorOf(tellClock(lock, *callback));
   if (error && !callback->deferred) callback->armed = false;
   return error;
 }

@@ -2,6 +2,7 @@
 
 #include <unordered_map>
 
+#include "components/searching.h"
 #include "frame/rescaling.h"
 #include "movie/core/clients.h"
 #include "movie/time/time_base_operations.h"
@@ -18,7 +19,7 @@ ComponentReference findDefaultClock() {
   for (const FourCharacterCode kind : {"micr"_4cc, "tick"_4cc}) {
     const ComponentDescription wanted{clockComponentType, kind, "orsl"_4cc, runsByItself,
                                       runsByItself};
-    if (const ComponentReference found = FindNextMatchingComponent(0, &wanted)) return found;
+    if (const ComponentReference found = firstComponent(wanted)) return found;
   }
   return 0;
 }

@@ -109,7 +109,7 @@ class CodecStage : public SoundStage {
 
  private:
   std::int32_t describeSettings(Handle* out) const {
-    constexpr std::uint32_t header = FormatAtom::headerSize;
+    constexpr std::uint32_t header = atomHeaderSize;
     std::array<std::uint8_t, 3 * header + 4 + 2> atoms;
     BigEndianWriter writer(atoms);
     writer.u32(header + 4), writer.u32(formatAtom), writer.u32(codec_.format);

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "movie/preferences/file_types.h"
+#include "toolbox/file_dialogs/file_types.h"
 
 namespace lumenfold {
 namespace {

@@ -4,11 +4,11 @@
 #include <lumenfold/system_services.h>
 
 #include "frame/owned_handle.h"
-#include "movie/preferences/file_types.h"
 #include "platform/system/folders.h"
 #include "support/stored_atoms.h"
 #include "support/temporary_folder.h"
 #include "support/test_movies.h"
+#include "toolbox/file_dialogs/file_types.h"
 
 namespace lumenfold {
 namespace {

@@ -6,7 +6,7 @@
 #include <lumenfold/movie_presentation.h>
 
 #include "frame/owned_handle.h"
-#include "movie/containers/atom_data.h"
+#include "storage/contained_atoms.h"
 #include "support/compiled_resources.h"
 #include "support/dialog_user.h"
 #include "support/screenshots.h"

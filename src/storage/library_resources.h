@@ -1,11 +1,12 @@
+// Dialogs, texts and tables from the library's own resource file.
 #pragma once
 
+#include <lumenfold/errors.h>
 #include <lumenfold/movie_clients.h>
 #include <lumenfold/resources.h>
 
 #include <string>
 
-#include "movie/core/error_reports.h"
 #include "storage/resource_files.h"
 
 namespace lumenfold {
@@ -13,16 +14,16 @@ namespace lumenfold {
 /// While it lives, the library's own resources come before those of its client.
 class LibraryResourcesScope {
  public:
-  LibraryResourcesScope()
-      : error_(withoutReports([this] { return OpenLibraryResourceFile(&file_); })) {
-    if (!error_) SelectResourceFile(file_);
+  LibraryResourcesScope() {
+    OpenLibraryResourceFile(&file_);  // its answer may be an earlier error of a movie operation
+    if (!error()) SelectResourceFile(file_);
   }
   ~LibraryResourcesScope() {
-    if (!error_) CloseLibraryResourceFile(file_);
+    if (!error()) CloseLibraryResourceFile(file_);
   }
   LibraryResourcesScope(const LibraryResourcesScope&) = delete;
 
-  ErrorCode error() const { return error_; }
+  ErrorCode error() const { return file_ == -1 ? noResourceFileError : noError; }
 
   /// Empty when the list has no such text.
   std::string text(std::int16_t listId, std::int16_t index) const {
@@ -34,7 +35,6 @@ class LibraryResourcesScope {
  private:
   const ResourceSettingsScope before_;
   ResourceFileRef file_ = -1;
-  const ErrorCode error_;
 };
 
 }  // namespace lumenfold

@@ -1,15 +1,15 @@
-#include "movie/preferences/file_types.h"
+#include "toolbox/file_dialogs/file_types.h"
 
+#include <lumenfold/graphic_importers.h>
 #include <lumenfold/movie_exchange.h>
 #include <lumenfold/preferences.h>
 
+#include "components/component_names.h"
+#include "components/searching.h"
 #include "frame/hooks.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
-#include "frame/owned_handle.h"
 #include "frame/text.h"
-#include "movie/core/record_operations.h"
-#include "movie/exchange/component_search.h"
 #include "storage/resource_files.h"
 
 namespace lumenfold {
@@ -33,14 +33,13 @@ FourCharacterCode inCapitals(FourCharacterCode code) {
 }
 
 ErrorCode lookUp(FourCharacterCode extension, FourCharacterCode* type, FourCharacterCode* creator) {
-  giveOut(type, 0);
-  giveOut(creator, 0);
-  for (const FileTypeEntry& entry : table) {
-    if (inCapitals(entry.extension) != inCapitals(extension)) continue;
-    giveOut(type, entry.type);
-    giveOut(creator, entry.creator);
-    return noError;
-  }
+  const auto found = std::ranges::find(table, inCapitals(extension), [](const FileTypeEntry& each) {
+    return inCapitals(each.extension);
+  });
+  const FileTypeEntry entry = found == table.end() ? FileTypeEntry{} : *found;
+  if (type) *type = entry.type;
+  if (creator) *creator = entry.creator;
+  if (found != table.end()) return noError;
   return table.empty() ? resourceNotFoundError : userDataNotFoundError;
 }
 
@@ -86,7 +85,7 @@ std::vector<FourCharacterCode> ListMovieImporterTypes(bool all) {
 }
 
 std::vector<FourCharacterCode> ListGraphicsImporterTypes(bool all) {
-  return extensionsOfImporters(imageFileKind, all);
+  return extensionsOfImporters(graphicImporterType, all);
 }
 
 std::optional<std::string> FindImporterInfoForFileType(FourCharacterCode fileType,
@@ -94,13 +93,10 @@ std::optional<std::string> FindImporterInfoForFileType(FourCharacterCode fileTyp
   ComponentReference importer = 0;
   if (!skipMovieImporters)
     importer = firstComponent({movieImporterType, fileType, 0, 0, importerByExtension});
-  if (!importer) importer = firstComponent({imageFileKind, fileType, 0, 0, importerByExtension});
-  const OwnedHandle name(AllocateHandle(0));
-  if (!importer || !name) return std::nullopt;
-  ComponentDescription description;
-  GetComponentDescription(importer, &description, name, nullptr, nullptr);
-  const auto bytes = bytesOf(name);
-  return bytes.empty() || bytes[0] >= bytes.size() ? "" : std::string(textOf(bytes.data()));
+  if (!importer)
+    importer = firstComponent({graphicImporterType, fileType, 0, 0, importerByExtension});
+  if (!importer) return std::nullopt;
+  return nameOfComponent(importer);
 }
 
 }  // namespace lumenfold
