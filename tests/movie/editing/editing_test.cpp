@@ -212,6 +212,7 @@ TEST_F(Editing, SpansAtAndBeyondTheEnds) {
   EXPECT_EQ(TrackInsertEdit(track, 0, -1, 0, fixedOne), invalidDurationError);
   EXPECT_EQ(TrackInsertMedia(track, 0, 590, 11, fixedOne), invalidDurationError);
   EXPECT_EQ(MovieInsertSegment(movie, movie, -1, 10, 0), invalidTimeError);
+  EXPECT_EQ(TrackSplitEditAt(track, -1, nullptr, nullptr), invalidTimeError);
   EXPECT_EQ(TrackGetDataSizeInRange(track, -50, 0x7FFFFFFF), 10 * 192);
   EXPECT_EQ(MovieGetDataSizeInRange(movie, 130, 60), 2 * 192);
   EXPECT_EQ(editsOf(track), whole);
@@ -220,6 +221,20 @@ TEST_F(Editing, SpansAtAndBeyondTheEnds) {
   EXPECT_EQ(TrackInsertMedia(track, atEndOfTrack, 100, 100, fixedOne), 0);
   EXPECT_EQ(TrackScaleSegment(track, 100, 200, 400), 0);  // half of it is there
   EXPECT_EQ(editsOf(track), (Edits{{100, 0, fixedOne}, {200, 100, fixedOne / 2}}));
+  EXPECT_EQ(TrackDuplicateSegment(track, 0, 50, 400), 0);
+  EXPECT_EQ(TrackGetDuration(track), 450);
+}
+
+TEST_F(Editing, ASnapshotHoldsMoreEditsThan16BitsCount) {
+  constexpr int count = 1 << 16;
+  const Track track = addVideoTrack(movie);
+  TrackDeleteSegment(track, 1, 599);
+  for (int length = 1; length < count; length *= 2) TrackDuplicateSegment(track, 0, length, length);
+  const TrackEditSnapshot snapshot = TrackSnapshotEdits(track);
+  TrackDeleteSegment(track, 0, count);
+  EXPECT_EQ(TrackRestoreEditSnapshot(track, snapshot), 0);
+  EXPECT_EQ(TrackGetEditCount(track), count);
+  TrackDisposeEditSnapshot(snapshot);
 }
 
 TEST_F(Editing, ASplitCanBeUndone) {

@@ -213,6 +213,11 @@ TEST_F(Exchange, AMovieIsLoadedAsFarAsItsDataHasCome) {
   std::uint8_t loading;
   EXPECT_EQ(MovieIsStillLoading(present, &loading), 0);
   EXPECT_FALSE(loading);
+
+  const OwnedHandle table(AllocateHandle(0));
+  const Track track = MovieGetTrackByIndex(present, 1);
+  EXPECT_EQ(TrackGetLoadTable(track, table, 0, 600, 0, 1, 1, nullptr), parameterError);
+  EXPECT_EQ(TrackGetLoadTable(track, table, 0, INT32_MAX, 1, 1, 1, nullptr), memoryFullError);
 }
 
 }  // namespace

@@ -194,6 +194,15 @@ TEST_F(StoredForm, DamageIsTold) {
   EXPECT_EQ(open(atom("moov", withTrack(videoMedia(1, 8, "text", mayUseGenericHandler)))), 0);
 }
 
+TEST_F(StoredForm, AHandleThatClaimsMoreThanItHoldsIsNotWritten) {
+  const OwnedHandle output(AllocateHandle(0)), sized(AllocateClearedHandle(8));
+  static_cast<std::uint8_t*>(*sized)[3] = 9;
+  AtomWriter writer = {.output = output};
+  ASSERT_EQ(AtomWriterBegin(&writer, false, false), 0);
+  EXPECT_EQ(AppendSizedHandle(&writer, sized), parameterError);
+  EXPECT_EQ(writer.fill, 0u);
+}
+
 TEST_F(StoredForm, OdditiesAreBorne) {
   const std::string overlong = atom("trak", trackHeader(0) + longs({999, "udta"_4cc}));
   ASSERT_EQ(open(atom("moov", atom("what", "?") + movieHeader() + overlong +

@@ -63,6 +63,15 @@ TEST_F(TimeBases, AreHeldAtTheirEndsWhileTheTimeRunsOnBeneath) {
   EXPECT_EQ(milliseconds(base), 100);
 }
 
+TEST_F(TimeBases, RunOnWhenTheMillisecondsOutgrow32Bits) {
+  constexpr std::uint32_t twentyDays = 20 * 86'400'000;
+  TimeBaseSetRate(base, fixedOne);
+  for (int step = 1; step <= 3; ++step) {
+    putClockForward(twentyDays);
+    EXPECT_EQ(TimeBaseGetTime(base, 1, nullptr), step * 20 * 86'400);
+  }
+}
+
 TEST_F(TimeBases, LoopsEndWhateverTheirRange) {
   TimeBaseSetFlags(base, timeBaseLoops);
   TimeBaseSetRate(base, fixedOne);
