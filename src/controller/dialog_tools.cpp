@@ -3,6 +3,7 @@
 #include <lumenfold/capabilities.h>
 #include <lumenfold/sound_components.h>
 
+#include "components/searching.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "storage/byte_order.h"
@@ -120,19 +121,16 @@ std::string listedString(std::int16_t id, int index) {
 
 std::vector<NamedFormat> offeredSoundCompressors() {
   std::vector<NamedFormat> found;
-  const ComponentDescription any{soundCompressorType};
-  for (ComponentReference each = 0; (each = FindNextMatchingComponent(each, &any)) != 0;) {
-    ComponentDescription description{};
-    GetComponentDescription(each, &description, nullptr, nullptr, nullptr);
-    if (description.subtype != bigEndianSound && description.subtype != littleEndianSound)
-      found.push_back({nameOfComponent(each), description.subtype});
+  for (const ComponentReference each : matchingComponents({soundCompressorType})) {
+    const FourCharacterCode format = descriptionOf(each).subtype;
+    if (format != bigEndianSound && format != littleEndianSound)
+      found.push_back({nameOfComponent(each), format});
   }
   return found;
 }
 
 ComponentReference findComponentOf(FourCharacterCode type, FourCharacterCode subtype) {
-  const ComponentDescription wanted{type, subtype};
-  return subtype != 0 ? FindNextMatchingComponent(0, &wanted) : 0;
+  return subtype != 0 ? firstComponent({type, subtype}) : 0;
 }
 
 DialogResourceStart* loadDialogResource(std::int16_t id) {

@@ -99,10 +99,6 @@ void enableDragging(Controller& c, bool enabled);
 void acceptDropsIn(Controller& c, DrawingPort* window);
 void dragOut(Controller& c, const ToolboxEvent& click);
 
-/// Components of a type, and of a subtype unless that is 0, that have all of the flags.
-std::vector<ComponentReference> componentsOf(FourCharacterCode type, FourCharacterCode subtype,
-                                             std::uint32_t flags);
-
 using HeldMovie = std::unique_ptr<MovieRecord*, DisposedBy<MovieDispose>>;
 
 }  // namespace lumenfold::controller

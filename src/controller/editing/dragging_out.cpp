@@ -4,6 +4,7 @@
 #include <lumenfold/movie_exchange.h>
 #include <lumenfold/movie_files.h>
 
+#include "components/searching.h"
 #include "controller/editing/dragging.h"
 #include "controller/editing/editing.h"
 #include "controller/placing.h"
@@ -27,14 +28,18 @@ Flavor flavorWith(FourCharacterCode type, Handle data) {
   return {type, 0, copyOf(*data, bytesOf(data).size())};
 }
 
+/// Type 0: all of them.
+std::vector<ComponentReference> exportersOf(FourCharacterCode type) {
+  return matchingComponents({movieExporterType, type, 0, exportsToHandles, exportsToHandles});
+}
+
 DragItem offeredFlavors(const Controller& c) {
   const PromiseFlavor promise{movieFileType, clippingCreator, 0, promisedMovieFlavor};
   DragItem item{{promiseFlavor, flavorNotSaved, copyOf(&promise, sizeof promise)},
                 {promisedMovieFlavor, flavorNotSaved},
                 {movieResourceType}};
-  for (const ComponentReference exporter : componentsOf(movieExporterType, 0, exportsToHandles)) {
-    ComponentDescription description = {};
-    GetComponentDescription(exporter, &description, nullptr, nullptr, nullptr);
+  for (const ComponentReference exporter : exportersOf(0)) {
+    const ComponentDescription description = descriptionOf(exporter);
     const FourCharacterCode mediaType = description.manufacturer;
     if (mediaType && !MovieFindTrackOfKind(c.movie, 1, mediaType, kindIsMediaType)) continue;
     item.push_back({description.subtype, flavorTranslated | flavorNotSaved});
@@ -132,8 +137,7 @@ ErrorCode sendMovie(Controller& c, DragItem& out) {
 ErrorCode sendExported(Controller& c, FourCharacterCode type, DragItem& out) {
   const Span span = draggedSpan(c);
   ErrorCode error = noComponentError;
-  for (const ComponentReference component :
-       componentsOf(movieExporterType, type, exportsToHandles)) {
+  for (const ComponentReference component : exportersOf(type)) {
     const OwnedInstance exporter(OpenComponentInstance(component));
     const OwnedHandle data(AllocateHandle(0));
     if (!exporter || !data) continue;

@@ -7,6 +7,7 @@
 #include <lumenfold/preview_dialogs.h>
 #include <lumenfold/transfers.h>
 
+#include "components/searching.h"
 #include "controller/editing/dragging.h"
 #include "controller/editing/editing.h"
 #include "controller/playback.h"
@@ -26,7 +27,8 @@ OwnedHandle handleOf(const Flavor& flavor) {
 }
 
 std::vector<ComponentReference> importersOf(FourCharacterCode type, std::uint32_t flags) {
-  return type ? componentsOf(movieImporterType, type, flags) : std::vector<ComponentReference>();
+  if (type == 0) return {};  // no wildcard here
+  return matchingComponents({movieImporterType, type, 0, flags, flags});
 }
 
 // ---- What is welcome ---------------------------------------------------------------------------
@@ -36,9 +38,7 @@ bool takesFile(const Controller& c, FourCharacterCode type, const FileSpec* file
   const std::uint32_t flags = importsFiles | (hasDefaultDataRef(c.movie) ? 0 : importsInPlace);
   return type == movieFileType ||
          std::ranges::any_of(importersOf(type, flags), [file](ComponentReference importer) {
-           ComponentDescription description = {};
-           GetComponentDescription(importer, &description, nullptr, nullptr, nullptr);
-           std::uint8_t valid = !file || !(description.flags & importerValidates);
+           std::uint8_t valid = !file || !(descriptionOf(importer).flags & importerValidates);
            return valid ||
                   (MovieImportValidate(importer, file, nullptr, &valid) == noError && valid);
          });
@@ -195,15 +195,6 @@ ErrorCode receive(Controller& c, const IncomingDrag& drag) {
 }  // namespace
 
 DragService* dragService = nullptr;
-
-std::vector<ComponentReference> componentsOf(FourCharacterCode type, FourCharacterCode subtype,
-                                             std::uint32_t flags) {
-  const ComponentDescription wanted{type, subtype, 0, flags, flags};
-  std::vector<ComponentReference> found;
-  for (ComponentReference each = 0; (each = FindNextMatchingComponent(each, &wanted));)
-    found.push_back(each);
-  return found;
-}
 
 void enableDragging(Controller& c, bool enabled) {
   constexpr std::int32_t hasService = 1, hasImages = 2, systemWithImages = 2;
