@@ -20,9 +20,6 @@ struct LOGPALETTE {
 };
 
 HPALETTE CreatePalette(const LOGPALETTE* palette);
-std::uint32_t GetPaletteEntries(HPALETTE palette, std::uint32_t first, std::uint32_t count,
-                                PALETTEENTRY* entries);
-std::uint32_t GetNearestPaletteIndex(HPALETTE palette, COLORREF color);
 
 /// Answers the palette selected before.
 HPALETTE SelectPalette(HDC context, HPALETTE palette, bool inBackground);

@@ -23,8 +23,6 @@ bool SetRectRgn(HRGN region, std::int32_t left, std::int32_t top, std::int32_t r
 std::int32_t CombineRgn(HRGN result, HRGN first, HRGN second, std::int32_t how);
 std::int32_t OffsetRgn(HRGN region, std::int32_t x, std::int32_t y);
 bool EqualRgn(HRGN first, HRGN second);
-std::int32_t GetRgnBox(HRGN region, RECT* box);
-bool PtInRegion(HRGN region, std::int32_t x, std::int32_t y);
 
 struct RGNDATAHEADER {
   std::uint32_t dwSize;

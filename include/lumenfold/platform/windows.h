@@ -225,9 +225,7 @@ bool ReleaseDC(HWND window, HDC context);
 
 /// Of a visible window, and of the children in that area. Null: all of the client area.
 bool InvalidateRect(HWND window, const RECT* area, bool erase);
-bool InvalidateRgn(HWND window, HRGN area, bool erase);
 bool ValidateRect(HWND window, const RECT* area);
-bool ValidateRgn(HWND window, HRGN area);
 
 /// What is still to be painted. The rectangle may be null.
 bool GetUpdateRect(HWND window, RECT* out, bool erase);

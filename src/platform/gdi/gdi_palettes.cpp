@@ -15,39 +15,17 @@ HPALETTE CreatePalette(const LOGPALETTE* palette) {
   return addObject<HPALETTE>(std::move(object));
 }
 
-static std::uint32_t giveEntries(std::span<const PALETTEENTRY> from, std::uint32_t first,
-                                 std::uint32_t count, PALETTEENTRY* entries) {
-  const auto size = static_cast<std::uint32_t>(from.size());
-  if (!entries) return size;
-  if (first >= size) return 0;
-  count = std::min(count, size - first);
-  std::copy_n(from.begin() + first, count, entries);
-  return count;
-}
-
-std::uint32_t GetPaletteEntries(HPALETTE palette, std::uint32_t first, std::uint32_t count,
-                                PALETTEENTRY* entries) {
-  const auto lock = lockGdi();
-  const auto* object = find<PaletteObject>(palette);
-  return object ? giveEntries(object->entries, first, count, entries) : 0;
-}
 
 std::uint32_t GetSystemPaletteEntries(HDC, std::uint32_t first, std::uint32_t count,
                                       PALETTEENTRY* entries) {
   const auto lock = lockGdi();
   if (screen().mode.bitsPerPixel != 8) return 0;
-  return giveEntries(screen().palette, first, count, entries);
-}
-
-std::uint32_t GetNearestPaletteIndex(HPALETTE palette, COLORREF color) {
-  const auto lock = lockGdi();
-  const auto* object = find<PaletteObject>(palette);
-  if (!object) return CLR_INVALID;
-  ColorTable colors;
-  colors.resize(static_cast<int>(object->entries.size()));
-  for (std::size_t i = 0; i < object->entries.size(); ++i)
-    colors.set(i, colorOf(object->entries[i]));
-  return colors.nearest(swapColor(color & 0xFFFFFF));
+  const auto size = static_cast<std::uint32_t>(screen().palette.size());
+if (!entries) return size;
+if (first >= size) return 0;
+count = std::min(count, size - first);
+std::copy_n(screen().palette.begin() + first, count, entries);
+return count;
 }
 
 HPALETTE SelectPalette(HDC context, HPALETTE palette, bool inBackground) {

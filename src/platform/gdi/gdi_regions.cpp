@@ -53,24 +53,6 @@ bool EqualRgn(HRGN first, HRGN second) {
   return a && b && a->region == b->region;
 }
 
-std::int32_t GetRgnBox(HRGN region, RECT* box) {
-  const auto lock = lockGdi();
-  const auto* object = find<RegionObject>(region);
-  if (!object) return ERROR;
-  *box = object->region.box();
-  return object->region.kind();
-}
-
-bool PtInRegion(HRGN region, std::int32_t x, std::int32_t y) {
-  const auto lock = lockGdi();
-  const auto* object = find<RegionObject>(region);
-  if (!object) return false;
-  const auto rectangles = object->region.rectangles();
-  return std::any_of(rectangles.begin(), rectangles.end(), [x, y](const RECT& r) {
-    return r.left <= x && x < r.right && r.top <= y && y < r.bottom;
-  });
-}
-
 std::uint32_t GetRegionData(HRGN region, std::uint32_t size, RGNDATA* data) {
   const auto lock = lockGdi();
   const auto* object = find<RegionObject>(region);

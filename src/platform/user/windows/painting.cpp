@@ -144,20 +144,11 @@ static std::optional<Region> areaOf(const RECT* rectangle) {
   return rectangle ? std::optional(Region(*rectangle)) : std::nullopt;
 }
 
-static std::optional<Region> areaOf(HRGN region) {
-  const auto lock = lockGdi();
-  const auto* object = find<RegionObject>(region);
-  return object ? std::optional(object->region) : std::nullopt;
-}
 
 bool InvalidateRect(HWND window, const RECT* area, bool erase) {
   return invalidateLocal(window, areaOf(area), erase);
 }
-bool InvalidateRgn(HWND window, HRGN area, bool erase) {
-  return invalidateLocal(window, areaOf(area), erase);
-}
 bool ValidateRect(HWND window, const RECT* area) { return validateLocal(window, areaOf(area)); }
-bool ValidateRgn(HWND window, HRGN area) { return validateLocal(window, areaOf(area)); }
 
 // ---- Painting
 
