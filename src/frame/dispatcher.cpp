@@ -5,8 +5,8 @@
 #include <cstdlib>
 
 #include "frame/hooks.h"
-#include "frame/library_lock.h"
 #include "frame/operations.h"
+#include "frame/threads/library_lock.h"
 
 namespace lumenfold {
 namespace {

@@ -4,7 +4,7 @@
 
 #include "frame/hooks.h"
 #include "frame/operations.h"
-#include "frame/threads.h"
+#include "frame/threads/threads.h"
 
 namespace lumenfold {
 

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "frame/library_lock.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
+#include "frame/threads/library_lock.h"
 
 namespace lumenfold {
 namespace {

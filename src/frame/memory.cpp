@@ -9,9 +9,9 @@
 #include <memory>
 #include <vector>
 
-#include "frame/library_lock.h"
 #include "frame/memory_records.h"
 #include "frame/operations.h"
+#include "frame/threads/library_lock.h"
 #include "platform/system/system.h"
 
 #if defined(__SANITIZE_ADDRESS__)

@@ -12,8 +12,8 @@
 #include <limits>
 #include <string>
 
+#include "frame/math/wide_math.h"
 #include "frame/operations.h"
-#include "frame/wide_math.h"
 #include "platform/system/locale.h"
 
 namespace lumenfold {

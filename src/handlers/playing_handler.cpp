@@ -8,7 +8,7 @@
 #include <lumenfold/track_references.h>
 #include <lumenfold/tracks.h>
 
-#include "frame/rescaling.h"
+#include "frame/math/rescaling.h"
 
 namespace lumenfold {
 

@@ -5,7 +5,7 @@
 
 #include "drawing/colors/colors.h"
 #include "drawing/ports/ports.h"
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
 #include "imagecompression/transfers/transfers.h"
 #include "rawcodec/loops/transfer_loop.h"
 #include "rawcodec/stored_image.h"

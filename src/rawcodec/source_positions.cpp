@@ -3,8 +3,8 @@
 #include <limits>
 
 #include "drawing/geometry/rectangles.h"
-#include "frame/fixed_math.h"
-#include "frame/matrix.h"
+#include "frame/math/fixed_math.h"
+#include "frame/math/matrix.h"
 
 namespace lumenfold::raw {
 namespace {

@@ -5,7 +5,7 @@
 #include <deque>
 #include <thread>
 
-#include "frame/worker_thread.h"
+#include "frame/threads/worker_thread.h"
 #include "storage/transfers.h"
 
 namespace lumenfold {

@@ -5,7 +5,7 @@
 
 #include <thread>
 
-#include "frame/threads.h"
+#include "frame/threads/threads.h"
 
 using namespace lumenfold;
 

@@ -23,7 +23,7 @@
 #include "codecs/importers/numbered_files.h"
 #include "components/answers.h"
 #include "components/searching.h"
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "imagecompression/descriptions/descriptions.h"

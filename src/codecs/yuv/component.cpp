@@ -7,7 +7,7 @@
 #include "codecs/yuv/decompressor.h"
 #include "drawing/geometry/rectangles.h"
 #include "drawing/ports/pixel_formats.h"
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
 
 namespace lumenfold::yuv {
 namespace {

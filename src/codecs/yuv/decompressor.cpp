@@ -7,7 +7,7 @@
 #include "drawing/geometry/rectangles.h"
 #include "drawing/ports/devices.h"
 #include "drawing/ports/pixel_formats.h"
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold::yuv {

@@ -3,7 +3,7 @@
 #include <bit>
 #include <cmath>
 
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold {

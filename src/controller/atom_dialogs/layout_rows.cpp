@@ -7,7 +7,7 @@
 #include "controller/atom_dialogs/layout.h"
 #include "controller/atom_dialogs/pictures.h"
 #include "drawing/geometry/rectangles.h"
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold {

@@ -7,7 +7,7 @@
 #include "drawing/geometry/rectangles.h"
 #include "drawing/ports/drawing_state.h"
 #include "drawing/ports/ports.h"
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "storage/byte_order.h"

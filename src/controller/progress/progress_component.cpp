@@ -17,7 +17,7 @@
 #include "drawing/geometry/rectangles.h"
 #include "drawing/ports/devices.h"
 #include "drawing/ports/ports.h"
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
 
 namespace lumenfold {
 namespace {

@@ -8,7 +8,7 @@
 #include "drawing/geometry/rectangles.h"
 #include "drawing/geometry/region_lines.h"
 #include "drawing/geometry/region_scan.h"
-#include "frame/matrix.h"
+#include "frame/math/matrix.h"
 #include "frame/operations.h"
 
 namespace lumenfold {

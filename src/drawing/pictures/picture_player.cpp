@@ -15,7 +15,7 @@
 #include "drawing/ports/pixel_maps.h"
 #include "drawing/screen/screen_access.h"
 #include "drawing/text/fonts.h"
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
 

@@ -13,9 +13,9 @@
 #include "drawing/ports/ports.h"
 #include "drawing/screen/display.h"
 #include "drawing/screen/screen_access.h"
-#include "frame/library_lock.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
+#include "frame/threads/library_lock.h"
 
 namespace lumenfold {
 

@@ -3,7 +3,7 @@
 
 #include <lumenfold/devices.h>
 
-#include "frame/threads.h"
+#include "frame/threads/threads.h"
 
 namespace lumenfold {
 

@@ -4,7 +4,7 @@
 #include <lumenfold/ports.h>
 
 #include "drawing/ports/drawing_state.h"
-#include "frame/threads.h"
+#include "frame/threads/threads.h"
 
 namespace lumenfold {
 

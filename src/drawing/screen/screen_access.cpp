@@ -8,8 +8,8 @@
 #include "drawing/ports/devices.h"
 #include "drawing/ports/ports.h"
 #include "frame/hooks.h"
-#include "frame/library_lock.h"
 #include "frame/operations.h"
+#include "frame/threads/library_lock.h"
 #include "platform/system/system.h"
 
 namespace lumenfold {

@@ -8,7 +8,7 @@
 
 #include "drawing/screen/native_bitmaps.h"
 #include "drawing/screen/screen_surfaces.h"
-#include "frame/threads.h"
+#include "frame/threads/threads.h"
 
 namespace lumenfold {
 

@@ -4,7 +4,7 @@
 
 #include <lumenfold/types.h>
 
-#include "frame/wide_math.h"
+#include "frame/math/wide_math.h"
 
 namespace lumenfold {
 

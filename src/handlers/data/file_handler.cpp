@@ -7,7 +7,7 @@
 
 #include <map>
 
-#include "frame/threads.h"
+#include "frame/threads/threads.h"
 #include "handlers/data/data_tools.h"
 #include "handlers/data/file_urls.h"
 #include "handlers/data/read_files.h"

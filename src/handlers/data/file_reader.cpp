@@ -2,7 +2,7 @@
 
 #include <lumenfold/platform/clock.h>
 
-#include "frame/timers.h"
+#include "frame/threads/timers.h"
 
 namespace lumenfold {
 namespace {

@@ -1,7 +1,7 @@
 // The video handler between tracks: what it takes from others, and the frames that it sends them.
 #include <lumenfold/regions.h>
 
-#include "frame/rescaling.h"
+#include "frame/math/rescaling.h"
 #include "handlers/video/video_handler.h"
 
 namespace lumenfold {

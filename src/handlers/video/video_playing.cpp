@@ -2,7 +2,7 @@
 // movie's rate, time and edits.
 #include <lumenfold/movies.h>
 
-#include "frame/library_lock.h"
+#include "frame/threads/library_lock.h"
 #include "handlers/video/video_handler.h"
 
 namespace lumenfold {

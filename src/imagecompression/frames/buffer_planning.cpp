@@ -1,7 +1,7 @@
 // What kind of buffer a frame goes through, and where its bands lie.
 
 #include "drawing/geometry/mapping.h"
-#include "frame/matrix.h"
+#include "frame/math/matrix.h"
 #include "imagecompression/frames/frame.h"
 #include "imagecompression/frames/intermediate_buffers.h"
 

@@ -6,7 +6,7 @@
 #include "drawing/colors/colors.h"
 #include "drawing/geometry/mapping.h"
 #include "drawing/ports/ports.h"
-#include "frame/matrix.h"
+#include "frame/math/matrix.h"
 #include "imagecompression/frames/frame.h"
 #include "imagecompression/frames/intermediate_buffers.h"
 #include "imagecompression/manager.h"

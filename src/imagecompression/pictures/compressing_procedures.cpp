@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "drawing/ports/pixel_maps.h"
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "imagecompression/compression/compression.h"

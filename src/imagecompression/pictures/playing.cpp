@@ -4,7 +4,7 @@
 
 #include <optional>
 
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "frame/owned_handle.h"

@@ -5,7 +5,7 @@
 
 #include "drawing/pictures/picture_player.h"
 #include "drawing/pictures/picture_recorder.h"
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "imagecompression/data_window.h"

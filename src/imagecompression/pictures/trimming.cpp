@@ -3,7 +3,7 @@
 #include <lumenfold/shapes.h>
 
 #include "drawing/geometry/mapping.h"
-#include "frame/matrix.h"
+#include "frame/math/matrix.h"
 #include "frame/operations.h"
 #include "imagecompression/pictures/pictures.h"
 #include "imagecompression/registry/codec_choice.h"

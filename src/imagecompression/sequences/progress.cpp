@@ -5,7 +5,7 @@
 
 #include "drawing/ports/devices.h"
 #include "drawing/ports/ports.h"
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
 #include "frame/operations.h"
 #include "imagecompression/manager.h"
 

@@ -5,7 +5,7 @@
 #include <lumenfold/time_bases.h>
 
 #include "frame/operations.h"
-#include "frame/threads.h"
+#include "frame/threads/threads.h"
 #include "imagecompression/sequences/screen_access.h"
 
 namespace lumenfold {

@@ -13,7 +13,7 @@
 #include <span>
 #include <vector>
 
-#include "frame/quick_mutex.h"
+#include "frame/threads/quick_mutex.h"
 #include "imagecompression/descriptions/descriptions.h"
 #include "imagecompression/frames/buffer_layout.h"
 #include "imagecompression/sequences/stand_in_port.h"

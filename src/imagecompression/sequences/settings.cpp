@@ -2,7 +2,7 @@
 
 #include "drawing/colors/colors.h"
 #include "drawing/geometry/mapping.h"
-#include "frame/matrix.h"
+#include "frame/math/matrix.h"
 #include "frame/operations.h"
 #include "imagecompression/frames/intermediate_buffers.h"
 #include "imagecompression/registry/codec_choice.h"

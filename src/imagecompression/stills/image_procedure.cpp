@@ -8,7 +8,7 @@
 #include "drawing/pictures/recorder_state.h"
 #include "drawing/ports/pixel_maps.h"
 #include "drawing/ports/ports.h"
-#include "frame/matrix.h"
+#include "frame/math/matrix.h"
 #include "frame/operations.h"
 #include "imagecompression/stills/stills.h"
 #include "imagecompression/transfers/transfers.h"

@@ -4,7 +4,7 @@
 #include "drawing/geometry/region_lines.h"
 #include "drawing/geometry/region_scan.h"
 #include "drawing/ports/ports.h"
-#include "frame/matrix.h"
+#include "frame/math/matrix.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "imagecompression/sequences/sequence.h"

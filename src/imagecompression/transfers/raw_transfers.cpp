@@ -8,7 +8,7 @@
 #include "drawing/ports/devices.h"
 #include "drawing/ports/ports.h"
 #include "drawing/screen/screen_access.h"
-#include "frame/matrix.h"
+#include "frame/math/matrix.h"
 #include "frame/operations.h"
 #include "imagecompression/manager.h"
 #include "imagecompression/sequences/screen_access.h"

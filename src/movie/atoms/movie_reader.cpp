@@ -10,7 +10,7 @@
 #include <limits>
 
 #include "components/answers.h"
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "movie/atoms/atom_reader.h"

@@ -7,9 +7,9 @@
 #include <mutex>
 
 #include "frame/hooks.h"
-#include "frame/library_lock.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
+#include "frame/threads/library_lock.h"
 #include "movie/files/open_files.h"
 #include "movie/time/time_records.h"
 #include "platform/system/system.h"

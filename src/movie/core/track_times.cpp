@@ -8,8 +8,8 @@
 #include <numeric>
 #include <optional>
 
-#include "frame/fixed_math.h"
-#include "frame/rescaling.h"
+#include "frame/math/fixed_math.h"
+#include "frame/math/rescaling.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"
 

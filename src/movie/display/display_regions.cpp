@@ -6,8 +6,8 @@
 #include <lumenfold/track_references.h>
 #include <lumenfold/tracks.h>
 
-#include "frame/fixed_math.h"
-#include "frame/rescaling.h"
+#include "frame/math/fixed_math.h"
+#include "frame/math/rescaling.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"
 #include "movie/display/display.h"

@@ -4,7 +4,7 @@
 
 #include <set>
 
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
 #include "frame/memory.h"
 #include "movie/core/record_operations.h"
 #include "movie/display/display.h"

@@ -3,7 +3,7 @@
 
 #include <lumenfold/movies.h>
 
-#include "frame/rescaling.h"
+#include "frame/math/rescaling.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"
 #include "movie/display/composition.h"

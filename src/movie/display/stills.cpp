@@ -5,7 +5,7 @@
 #include <lumenfold/movies.h>
 #include <lumenfold/tracks.h>
 
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
 #include "movie/core/record_handles.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"

@@ -8,7 +8,7 @@
 #include <numeric>
 
 #include "components/answers.h"
-#include "frame/rescaling.h"
+#include "frame/math/rescaling.h"
 #include "movie/core/record_operations.h"
 
 namespace lumenfold {

@@ -6,9 +6,9 @@
 #include <lumenfold/sample_descriptions.h>
 
 #include "components/answers.h"
+#include "frame/math/rescaling.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
-#include "frame/rescaling.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/steps.h"

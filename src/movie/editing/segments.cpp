@@ -5,10 +5,10 @@
 #include <lumenfold/movies.h>
 #include <lumenfold/tracks.h>
 
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
+#include "frame/math/rescaling.h"
+#include "frame/math/wide_math.h"
 #include "frame/owned_handle.h"
-#include "frame/rescaling.h"
-#include "frame/wide_math.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
 #include "movie/editing/progress.h"

@@ -8,9 +8,9 @@
 #include <lumenfold/movies.h>
 #include <lumenfold/tracks.h>
 
+#include "frame/math/rescaling.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
-#include "frame/rescaling.h"
 #include "movie/atoms/atom_writer.h"
 #include "movie/containers/user_data.h"
 #include "movie/core/error_reports.h"

@@ -15,9 +15,9 @@
 #include <lumenfold/tracks.h>
 
 #include "components/answers.h"
+#include "frame/math/rescaling.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
-#include "frame/rescaling.h"
 #include "movie/atoms/atom_writer.h"
 #include "movie/atoms/movie_sources.h"
 #include "movie/core/error_reports.h"

@@ -5,7 +5,7 @@
 #include <lumenfold/movies.h>
 #include <lumenfold/tracks.h>
 
-#include "frame/rescaling.h"
+#include "frame/math/rescaling.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"
 

@@ -6,7 +6,7 @@
 #include <lumenfold/platform/clock.h>
 #include <lumenfold/track_references.h>
 
-#include "frame/rescaling.h"
+#include "frame/math/rescaling.h"
 #include "movie/core/record_handles.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"

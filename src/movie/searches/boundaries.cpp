@@ -3,7 +3,7 @@
 #include <lumenfold/tracks.h>
 
 #include "components/answers.h"
-#include "frame/rescaling.h"
+#include "frame/math/rescaling.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
 #include "movie/editing/edit_lists.h"

@@ -9,9 +9,9 @@
 #include <optional>
 
 #include "components/answers.h"
+#include "frame/math/rescaling.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
-#include "frame/rescaling.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
 #include "movie/editing/edit_lists.h"

@@ -5,7 +5,7 @@
 #include <lumenfold/tracks.h>
 
 #include "components/answers.h"
-#include "frame/rescaling.h"
+#include "frame/math/rescaling.h"
 #include "movie/core/record_operations.h"
 #include "movie/editing/edit_lists.h"
 

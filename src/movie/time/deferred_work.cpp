@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "frame/operations.h"
-#include "frame/timers.h"
+#include "frame/threads/timers.h"
 #include "movie/core/clients.h"
 #include "movie/time/time_records.h"
 

@@ -9,8 +9,8 @@
 #include <mutex>
 #include <optional>
 
-#include "frame/rescaling.h"
-#include "frame/timers.h"
+#include "frame/math/rescaling.h"
+#include "frame/threads/timers.h"
 
 namespace lumenfold {
 namespace {

@@ -1,7 +1,7 @@
 // Moments and spans between scales and between time bases.
 
-#include "frame/fixed_math.h"
-#include "frame/rescaling.h"
+#include "frame/math/fixed_math.h"
+#include "frame/math/rescaling.h"
 #include "movie/time/time_base_operations.h"
 
 namespace lumenfold {

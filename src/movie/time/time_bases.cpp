@@ -3,7 +3,7 @@
 #include <unordered_map>
 
 #include "components/searching.h"
-#include "frame/rescaling.h"
+#include "frame/math/rescaling.h"
 #include "movie/core/clients.h"
 #include "movie/time/time_base_operations.h"
 

@@ -1,8 +1,8 @@
 // How a time base's time runs. Nothing keeps it going: it is worked out from the clock whenever
 // somebody asks.
 
-#include "frame/fixed_math.h"
-#include "frame/rescaling.h"
+#include "frame/math/fixed_math.h"
+#include "frame/math/rescaling.h"
 #include "movie/time/time_base_operations.h"
 
 namespace lumenfold {

@@ -5,7 +5,7 @@
 
 #include "components/component_names.h"
 #include "frame/operations.h"
-#include "frame/threads.h"
+#include "frame/threads/threads.h"
 #include "sound/chain/formats.h"
 #include "storage/resource_files.h"
 

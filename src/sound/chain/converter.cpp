@@ -7,8 +7,8 @@
 #include <memory>
 
 #include "components/component_names.h"
+#include "frame/math/wide_math.h"
 #include "frame/operations.h"
-#include "frame/wide_math.h"
 #include "sound/chain/formats.h"
 
 namespace lumenfold {

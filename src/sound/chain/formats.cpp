@@ -3,10 +3,10 @@
 #include <lumenfold/resources.h>
 
 #include "components/component_names.h"
+#include "frame/math/wide_math.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
-#include "frame/threads.h"
-#include "frame/wide_math.h"
+#include "frame/threads/threads.h"
 #include "sound/manager.h"
 
 namespace lumenfold {

@@ -6,8 +6,8 @@
 #include <lumenfold/time_bases.h>
 
 #include "components/component_names.h"
-#include "frame/rescaling.h"
-#include "frame/threads.h"
+#include "frame/math/rescaling.h"
+#include "frame/threads/threads.h"
 
 namespace lumenfold {
 namespace {

@@ -7,8 +7,8 @@
 
 #include "frame/globals.h"
 #include "frame/operations.h"
-#include "frame/threads.h"
-#include "frame/timers.h"
+#include "frame/threads/threads.h"
+#include "frame/threads/timers.h"
 #include "sound/channels/channel.h"
 #include "sound/manager.h"
 #include "sound/output/device_choice.h"

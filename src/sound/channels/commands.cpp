@@ -2,7 +2,7 @@
 
 #include <lumenfold/sound_output.h>
 
-#include "frame/wide_math.h"
+#include "frame/math/wide_math.h"
 #include "sound/channels/channel.h"
 #include "sound/manager.h"
 

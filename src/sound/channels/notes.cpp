@@ -1,6 +1,6 @@
 // Notes: tones from a wave of 256 bytes, and sampled sounds that loop until they are released.
 
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
 #include "sound/chain/formats.h"
 #include "sound/channels/channel.h"
 

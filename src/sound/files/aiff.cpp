@@ -15,8 +15,8 @@
 #include <cmath>
 #include <optional>
 
+#include "frame/math/wide_math.h"
 #include "frame/operations.h"
-#include "frame/wide_math.h"
 #include "sound/files/stored_format.h"
 #include "storage/byte_order.h"
 

@@ -4,9 +4,9 @@
 #include <lumenfold/text_utilities.h>
 
 #include "components/component_names.h"
+#include "frame/math/wide_math.h"
 #include "frame/operations.h"
 #include "frame/owned_handle.h"
-#include "frame/wide_math.h"
 #include "sound/manager.h"
 #include "sound/preferences.h"
 

@@ -2,7 +2,7 @@
 
 #include <limits>
 
-#include "frame/wide_math.h"
+#include "frame/math/wide_math.h"
 
 namespace lumenfold {
 

@@ -7,7 +7,7 @@
 #include <lumenfold/sound_output.h>
 #include <lumenfold/windows.h>
 
-#include "frame/threads.h"
+#include "frame/threads/threads.h"
 #include "platform/system/modules.h"
 #include "sound/chain/formats.h"
 #include "sound/output/device_choice.h"

@@ -4,7 +4,7 @@
 #include <lumenfold/time_bases.h>
 
 #include "frame/memory.h"
-#include "frame/threads.h"
+#include "frame/threads/threads.h"
 #include "platform/system/system.h"
 #include "sound/chain/formats.h"
 #include "sound/manager.h"

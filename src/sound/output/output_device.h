@@ -10,7 +10,7 @@
 #include <memory>
 #include <span>
 
-#include "frame/worker_thread.h"
+#include "frame/threads/worker_thread.h"
 #include "sound/output/device_settings.h"
 
 namespace lumenfold {

@@ -5,7 +5,7 @@
 #include <lumenfold/platform/windows.h>
 #include <lumenfold/windows.h>
 
-#include "frame/library_lock.h"
+#include "frame/threads/library_lock.h"
 
 namespace lumenfold {
 

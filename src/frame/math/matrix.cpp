@@ -1,13 +1,13 @@
-#include "frame/matrix.h"
+#include "frame/math/matrix.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstdlib>
 #include <limits>
 
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
+#include "frame/math/wide_math.h"
 #include "frame/operations.h"
-#include "frame/wide_math.h"
 
 namespace lumenfold {
 namespace {

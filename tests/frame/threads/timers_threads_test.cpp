@@ -8,7 +8,7 @@
 #include <thread>
 #include <vector>
 
-#include "frame/timers.h"
+#include "frame/threads/timers.h"
 
 using namespace lumenfold;
 

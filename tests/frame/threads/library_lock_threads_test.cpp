@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "frame/hooks.h"
-#include "frame/library_lock.h"
 #include "frame/operations.h"
+#include "frame/threads/library_lock.h"
 
 using namespace lumenfold;
 

@@ -1,4 +1,4 @@
-#include "frame/crash_cleanup.h"
+#include "frame/threads/crash_cleanup.h"
 
 #include <lumenfold/startup.h>
 
@@ -9,7 +9,7 @@
 #include <utility>
 
 #include "frame/operations.h"
-#include "frame/threads.h"
+#include "frame/threads/threads.h"
 
 namespace lumenfold {
 namespace {

@@ -1,4 +1,4 @@
-#include "frame/threads.h"
+#include "frame/threads/threads.h"
 
 #include <lumenfold/errors.h>
 

@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "frame/hooks.h"
-#include "frame/library_lock.h"
 #include "frame/operations.h"
-#include "frame/threads.h"
+#include "frame/threads/library_lock.h"
+#include "frame/threads/threads.h"
 #include "platform/system/system.h"
 
 namespace lumenfold {

@@ -5,8 +5,8 @@
 
 #include <cstdint>
 
-#include "frame/quick_mutex.h"
-#include "frame/threads.h"
+#include "frame/threads/quick_mutex.h"
+#include "frame/threads/threads.h"
 
 namespace lumenfold {
 

@@ -1,10 +1,10 @@
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
 
 #include <bit>
 #include <cmath>
 
+#include "frame/math/wide_math.h"
 #include "frame/operations.h"
-#include "frame/wide_math.h"
 
 namespace lumenfold {
 namespace {

@@ -1,11 +1,11 @@
-#include "frame/wide_math.h"
+#include "frame/math/wide_math.h"
 
 #include <algorithm>
 #include <bit>
 #include <cmath>
 #include <limits>
 
-#include "frame/fixed_math.h"
+#include "frame/math/fixed_math.h"
 #include "frame/operations.h"
 
 namespace lumenfold {

@@ -1,17 +1,17 @@
 // Timer tasks run on the timer thread when they are due. Service tasks run on the service thread,
 // which the timer thread wakes for them as soon as it has nothing due itself.
 
-#include "frame/timers.h"
+#include "frame/threads/timers.h"
 
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
 #include <vector>
 
-#include "frame/fixed_math.h"
 #include "frame/hooks.h"
+#include "frame/math/fixed_math.h"
 #include "frame/operations.h"
-#include "frame/worker_thread.h"
+#include "frame/threads/worker_thread.h"
 #include "platform/system/system.h"
 
 namespace lumenfold {

@@ -1,4 +1,4 @@
-#include "frame/worker_thread.h"
+#include "frame/threads/worker_thread.h"
 
 #include <lumenfold/threads.h>
 
@@ -6,7 +6,7 @@
 #include <future>
 #include <system_error>
 
-#include "frame/threads.h"
+#include "frame/threads/threads.h"
 #include "platform/system/process.h"
 
 namespace lumenfold {

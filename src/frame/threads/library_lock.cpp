@@ -1,4 +1,4 @@
-#include "frame/library_lock.h"
+#include "frame/threads/library_lock.h"
 
 #include <chrono>
 #include <thread>
