@@ -9,7 +9,6 @@
 
 #include <map>
 
-#include "handlers/media_tools.h"
 #include "support/sound_films.h"
 #include "support/temporary_folder.h"
 #include "support/test_windows.h"

@@ -202,7 +202,11 @@ inline constexpr ErrorCode noSoundOutputDeviceError = -1856;
 inline constexpr ErrorCode noScrapDataError = -102;
 inline constexpr ErrorCode cancelledError = -128;
 inline constexpr ErrorCode scrapTooLargeError = -501;
+inline constexpr ErrorCode dragRefusedError = -1857;
+inline constexpr ErrorCode noDragImagesError = -1858;
 inline constexpr ErrorCode editingNotAllowedError = -9995;
 inline constexpr ErrorCode controllerHeightError = -9996;
+inline constexpr ErrorCode noPanoramaExtensionError = 6660;
+inline constexpr ErrorCode noPanoramaEntryError = 6661;
 
 }  // namespace lumenfold

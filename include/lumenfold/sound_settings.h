@@ -1,7 +1,7 @@
 // The component that keeps the settings of a sound's compression, and asks the user for them.
 //
-//   const OwnedInstance settings(OpenFirstMatchingInstance(settingsDialogType,
-//   soundSettingsSubtype)); if (StdSoundSettingsRunDialog(settings) == noError)
+//   const auto settings = OpenFirstMatchingInstance(settingsDialogType, soundSettingsSubtype);
+//   if (StdSoundSettingsRunDialog(settings) == noError)
 //     StdSoundSettingsGetSetting(settings, soundSetting::format, &format);
 #pragma once
 

@@ -7,6 +7,9 @@
 
 namespace lumenfold {
 
+/// The manufacturer of the library's own components.
+inline constexpr FourCharacterCode ownManufacturer = "orsl"_4cc;
+
 inline ComponentReference firstComponent(const ComponentDescription& wanted) {
   return FindNextMatchingComponent(0, &wanted);
 }

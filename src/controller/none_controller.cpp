@@ -6,6 +6,8 @@
 #include <lumenfold/movie_display.h>
 #include <lumenfold/movies.h>
 
+#include "components/searching.h"
+
 namespace lumenfold {
 namespace {
 
@@ -18,7 +20,8 @@ struct NoneController {
   bool visible = false;
 
   std::int32_t open(InstanceReference instance) {
-    const ComponentDescription standard{movieControllerType, standardControllerSubtype, "orsl"_4cc};
+    const ComponentDescription standard{movieControllerType, standardControllerSubtype,
+                                        ownManufacturer};
     self = target = instance;
     delegate = OpenComponentInstance(FindNextMatchingComponent(0, &standard));
     if (!delegate) return noHandlerComponentError;

@@ -134,9 +134,13 @@ TEST_F(Samples, OfLongSoundAreSplitByBytesAtWholePackets) {
     const std::string file = folder.read("s.mov"), minf = informationOf(media);
     EXPECT_NE(file.find(minf), std::string::npos) << "written anew, 'minf' is the same";
     std::string found;
-    for (const Sample& frame : storedSamples(minf))
-      if (packetFrames == 1) found += file.substr(frame.offset, frame.size);
-    EXPECT_TRUE(packetFrames > 1 || found == sound);
+    const std::vector<Sample> listed = storedSamples(minf);
+    for (std::size_t frame = 0, offset = 0; frame < listed.size(); frame += packetFrames) {
+      const bool beginsChunk = frame == 0 || listed[frame].chunk != listed[frame - 1].chunk;
+      offset = beginsChunk ? listed[frame].offset : offset + packetBytes;
+      found += file.substr(offset, packetBytes);
+    }
+    EXPECT_TRUE(found == sound);
 
     std::string back;
     for (std::int32_t time = 0, count = 0; time < frames; time += count) {

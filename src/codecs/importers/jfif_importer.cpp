@@ -7,6 +7,7 @@
 #include <lumenfold/user_data.h>
 
 #include "codecs/importers/jpeg_markers.h"
+#include "components/searching.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 
@@ -41,7 +42,7 @@ class JfifImporter {
     if (!(*out = newClearedRecord<ImageDescription>())) return memoryFullError;
     ***out = {.size = sizeof(ImageDescription),
               .codecType = jpegType,
-              .vendor = "orsl"_4cc,
+              .vendor = ownManufacturer,
               .spatialQuality = normalQuality,
               .width = image.width,
               .height = image.height,

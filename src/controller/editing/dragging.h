@@ -12,8 +12,6 @@
 
 namespace lumenfold::controller {
 
-inline constexpr ErrorCode dragRefusedError = -1857, noDragImagesError = -1858;
-
 /// One form in which an item can be had.
 struct Flavor {
   FourCharacterCode type;

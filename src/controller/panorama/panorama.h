@@ -15,7 +15,6 @@
 
 namespace lumenfold::panorama {
 
-inline constexpr ErrorCode noPanoramaExtensionError = 6660, noPanoramaEntryError = 6661;
 inline constexpr FourCharacterCode unknownNodeType = "?\?\?\?"_4cc;
 
 using PanoramaInstance = struct PanoramaRecord*;

@@ -17,7 +17,7 @@ std::unordered_map<TimeBase, SharedTimeBase> liveBases;
 ComponentReference findDefaultClock() {
   constexpr std::uint32_t runsByItself = 1;
   for (const FourCharacterCode kind : {"micr"_4cc, "tick"_4cc}) {
-    const ComponentDescription wanted{clockComponentType, kind, "orsl"_4cc, runsByItself,
+    const ComponentDescription wanted{clockComponentType, kind, ownManufacturer, runsByItself,
                                       runsByItself};
     if (const ComponentReference found = firstComponent(wanted)) return found;
   }

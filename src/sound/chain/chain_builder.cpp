@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "components/component_names.h"
+#include "components/searching.h"
 #include "frame/operations.h"
 #include "frame/threads/threads.h"
 #include "sound/chain/formats.h"
@@ -30,11 +31,6 @@ std::uint32_t flagsOf(const SoundBufferDescription& sound) {
   return accepted << 8 | accepted;
 }
 
-ComponentReference firstComponent(FourCharacterCode type, FourCharacterCode subtype) {
-  const ComponentDescription wanted = {type, subtype};
-  return FindNextMatchingComponent(0, &wanted);
-}
-
 class ChainBuilder {
  public:
   ChainBuilder(const SoundBufferDescription& input, const SoundBufferDescription& output,
@@ -53,7 +49,7 @@ class ChainBuilder {
       return unplayableFormatError;
     if (isCompressed(input_)) {
       const ComponentReference decompressor =
-          input_.format ? firstComponent(soundDecompressorType, input_.format) : 0;
+          input_.format ? firstComponent({soundDecompressorType, input_.format}) : 0;
       if (!decompressor) return unplayableFormatError;
       given_ = flagsOfComponent(decompressor);
     }
@@ -85,7 +81,7 @@ class ChainBuilder {
     for (const ComponentReference candidate : bestTwo(search))
       if (candidate && addStage(candidate)) return true;
 
-    if (!link(firstComponent(soundFilterType, formatConverterSubtype))) return false;
+    if (!link(firstComponent({soundFilterType, formatConverterSubtype}))) return false;
     for (std::uint32_t narrowed = 0x7FF; narrowed != 0; narrowed >>= 1) {
       search.flagsMask = (mask & narrowed) | stageClass;
       for (ComponentReference each = 0; (each = FindNextMatchingComponent(each, &search));)

@@ -4,6 +4,7 @@
 #include <lumenfold/sound_output.h>
 
 #include "components/component_names.h"
+#include "components/searching.h"
 #include "frame/operations.h"
 #include "sound/channels/channel.h"
 #include "sound/manager.h"
@@ -28,7 +29,7 @@ ComponentReference defaultDevice() {
   std::int32_t subtype = 0;
   if (GetCapability(usualDeviceCapability, &subtype) != noError) return 0;
   const ComponentDescription wanted = {soundOutputType, static_cast<FourCharacterCode>(subtype),
-                                       "orsl"_4cc};
+                                       ownManufacturer};
   return FindNextMatchingComponent(0, &wanted);
 }
 

@@ -3,6 +3,7 @@
 #include <lumenfold/sound_output.h>
 #include <lumenfold/time_bases.h>
 
+#include "components/searching.h"
 #include "frame/memory.h"
 #include "frame/threads/threads.h"
 #include "platform/system/system.h"
@@ -217,7 +218,7 @@ std::int32_t OutputDevice::switchClock(SoundSourceId source, bool on) {
   if (asked != noError && asked != noComponentError) return asked;
   if (on == (present != 0)) return noError;
   if (on && !clock_ && !isInterruptThread()) {
-    const ComponentDescription wanted = {clockComponentType, soundClockSubtype, "orsl"_4cc,
+    const ComponentDescription wanted = {clockComponentType, soundClockSubtype, ownManufacturer,
                                          clockFollowsSoundHardware, clockFollowsSoundHardware};
     clock_ = OpenComponentInstance(FindNextMatchingComponent(0, &wanted));
   }
