@@ -6,11 +6,16 @@
 #include <cstring>
 #include <vector>
 
+#include "platform/system/system.h"
 #include "worlds.h"
 
 using namespace lumenfold;
 
 static constexpr Rectangle canvas{0, 0, 40, 60};
+
+// In place of the platform's: a small machine, so that the ballast which makes memory scarce is
+// small too. The leak checker reads all of it.
+void platform::GlobalMemoryStatus(MEMORYSTATUS* status) { status->dwTotalPhys = 16 << 20; }
 
 struct File {
   std::vector<std::uint8_t> bytes = std::vector<std::uint8_t>(pictureFileHeaderSize);

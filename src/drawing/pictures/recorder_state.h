@@ -3,8 +3,8 @@
 #pragma once
 
 #include <lumenfold/colors.h>
-#include <lumenfold/transfers.h>
 #include <lumenfold/pictures.h>
+#include <lumenfold/transfers.h>
 
 #include <vector>
 

@@ -15,17 +15,16 @@ HPALETTE CreatePalette(const LOGPALETTE* palette) {
   return addObject<HPALETTE>(std::move(object));
 }
 
-
 std::uint32_t GetSystemPaletteEntries(HDC, std::uint32_t first, std::uint32_t count,
                                       PALETTEENTRY* entries) {
   const auto lock = lockGdi();
   if (screen().mode.bitsPerPixel != 8) return 0;
   const auto size = static_cast<std::uint32_t>(screen().palette.size());
-if (!entries) return size;
-if (first >= size) return 0;
-count = std::min(count, size - first);
-std::copy_n(screen().palette.begin() + first, count, entries);
-return count;
+  if (!entries) return size;
+  if (first >= size) return 0;
+  count = std::min(count, size - first);
+  std::copy_n(screen().palette.begin() + first, count, entries);
+  return count;
 }
 
 HPALETTE SelectPalette(HDC context, HPALETTE palette, bool inBackground) {

@@ -144,7 +144,6 @@ static std::optional<Region> areaOf(const RECT* rectangle) {
   return rectangle ? std::optional(Region(*rectangle)) : std::nullopt;
 }
 
-
 bool InvalidateRect(HWND window, const RECT* area, bool erase) {
   return invalidateLocal(window, areaOf(area), erase);
 }
