@@ -21,13 +21,16 @@ void invertBits(std::span<std::uint8_t> row, int from, int to) {
   for (; from < to; ++from) row[from / 8] ^= 0x80 >> from % 8;
 }
 
-/// `left` and `top` are those of the band's first pixel, in the region's coordinates.
+/// Into a cleared band, whose first pixel has `left` and `top` in the region's coordinates. The
+/// band of a huge image is mostly outside the region, and those rows are never touched.
 void paintRows(ScanRegion** region, const MaskBand& band, int left, int top) {
   std::vector<std::uint8_t> row(band.rowBytes);
   const int width = widthOf(band.bounds);
   const auto columnOf = [&](int h) { return std::clamp(h - left, 0, width); };
   ScanLines lines(region);
-  for (int v = 0; v < heightOf(band.bounds); ++v) {
+  const Rectangle box = (*region)->box;
+  const int end = std::min(box.bottom - top, heightOf(band.bounds));
+  for (int v = std::max(box.top - top, 0); v < end; ++v) {
     for (; lines.row() <= top + v; lines.next()) {
       const auto changes = lines.changes();
       for (std::size_t i = 0; i + 1 < changes.size(); i += 2)
@@ -44,14 +47,15 @@ void paintBand(ScanRegion** region, MaskBand* band, PointVH offset) {
       static_cast<std::uint16_t>(std::max(widthOf(band->bounds) + slackBits, 0) / 8 & ~3);
   const std::int32_t size = band->rowBytes * std::max(heightOf(band->bounds), 0);
   if (band->memory && std::ssize(bytesOf(band->memory)) != size) releaseMaskBand(*band);
-  if (!band->memory) band->memory = AllocateHandle(size);
+  if (band->memory)
+    std::ranges::fill(bytesOf(band->memory), 0);
+  else
+    band->memory = AllocateClearedHandle(size);
   band->base = nullptr;
   if (!band->memory || isEmpty(band->bounds)) return;
   LockHandle(band->memory);
   band->base = bytesOf(band->memory).data();
-  if (region)
-    return paintRows(region, *band, band->bounds.left + offset.h, band->bounds.top + offset.v);
-  std::fill_n(band->base, size, 0);
+  if (region) paintRows(region, *band, band->bounds.left + offset.h, band->bounds.top + offset.v);
 }
 
 // ---- Mattes ------------------------------------------------------------------------------------
