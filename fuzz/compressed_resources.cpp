@@ -1,7 +1,7 @@
 // Compressed resources: the header decides about sizes, and the decompressor gets the room that it
 // was promised.
 
-#include "storage/compressed_resources.h"
+#include "storage/resources/compressed_resources.h"
 
 #include <lumenfold/lumenfold.h>
 

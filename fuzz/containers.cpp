@@ -1,6 +1,6 @@
 // Trailers and containers: a fork that is found lies within its file.
 
-#include "storage/containers.h"
+#include "storage/files/containers.h"
 
 #include <algorithm>
 #include <cstdlib>

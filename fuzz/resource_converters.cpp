@@ -1,7 +1,7 @@
 // Every converter stays within its resource. Of those without text writing undoes reading, however
 // damaged the data is.
 
-#include "storage/resource_converters.h"
+#include "storage/resources/resource_converters.h"
 
 #include <lumenfold/lumenfold.h>
 

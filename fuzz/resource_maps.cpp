@@ -3,7 +3,7 @@
 
 #include <cstdlib>
 
-#include "storage/resource_map.h"
+#include "storage/resources/resource_map.h"
 
 using namespace lumenfold;
 

@@ -6,7 +6,7 @@
 
 #include <cstdlib>
 
-#include "storage/resource_converters.h"
+#include "storage/resources/resource_converters.h"
 
 using namespace lumenfold;
 

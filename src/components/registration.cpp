@@ -13,8 +13,8 @@
 #include "frame/operations.h"
 #include "platform/system/files.h"
 #include "platform/system/modules.h"
-#include "storage/fork_conventions.h"
-#include "storage/resource_files.h"
+#include "storage/files/fork_conventions.h"
+#include "storage/resources/resource_files.h"
 
 namespace lumenfold {
 namespace {

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "components/component_names.h"
-#include "storage/resource_files.h"
+#include "storage/resources/resource_files.h"
 
 namespace lumenfold {
 

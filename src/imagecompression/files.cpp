@@ -5,7 +5,7 @@
 #include <string>
 
 #include "frame/operations.h"
-#include "storage/resource_files.h"
+#include "storage/resources/resource_files.h"
 
 namespace lumenfold {
 namespace {

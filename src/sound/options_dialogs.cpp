@@ -5,7 +5,7 @@
 
 #include <charconv>
 
-#include "storage/library_resources.h"
+#include "storage/resources/library_resources.h"
 #include "toolbox/dialogs/dialogs.h"
 #include "toolbox/windows/window_port_scope.h"
 

@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 
-#include "storage/resource_map.h"
+#include "storage/resources/resource_map.h"
 #include "support/temporary_folder.h"
 
 using namespace lumenfold;

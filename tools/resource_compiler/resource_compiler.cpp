@@ -7,8 +7,8 @@
 
 #include "notations.h"
 #include "resource_data.h"
-#include "storage/containers.h"
-#include "storage/resource_map.h"
+#include "storage/files/containers.h"
+#include "storage/resources/resource_map.h"
 
 namespace lumenfold::resource_compiler {
 namespace {

@@ -28,7 +28,7 @@
 #include "frame/owned_handle.h"
 #include "imagecompression/descriptions/descriptions.h"
 #include "storage/byte_order.h"
-#include "storage/resource_files.h"
+#include "storage/resources/resource_files.h"
 
 namespace lumenfold {
 namespace {

@@ -16,7 +16,7 @@
 #include "drawing/ports/pixel_maps.h"
 #include "frame/memory.h"
 #include "storage/byte_order.h"
-#include "storage/resource_converters.h"
+#include "storage/resources/resource_converters.h"
 
 namespace lumenfold::controller {
 namespace {

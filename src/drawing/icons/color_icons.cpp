@@ -13,7 +13,7 @@
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "storage/byte_order.h"
-#include "storage/resource_converters.h"
+#include "storage/resources/resource_converters.h"
 
 namespace lumenfold {
 namespace {

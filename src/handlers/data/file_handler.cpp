@@ -12,7 +12,7 @@
 #include "handlers/data/file_urls.h"
 #include "handlers/data/read_files.h"
 #include "storage/byte_order.h"
-#include "storage/locator_record.h"
+#include "storage/files/locator_record.h"
 
 namespace lumenfold {
 namespace {

@@ -14,7 +14,7 @@
 #include "frame/operations.h"
 #include "imagecompression/descriptions/descriptions.h"
 #include "imagecompression/manager.h"
-#include "storage/library_resources.h"
+#include "storage/resources/library_resources.h"
 
 namespace lumenfold {
 namespace {

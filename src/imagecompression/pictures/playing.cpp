@@ -12,7 +12,7 @@
 #include "imagecompression/pictures/picture_stream.h"
 #include "imagecompression/pictures/pictures.h"
 #include "imagecompression/sequences/progress.h"
-#include "storage/resource_files.h"
+#include "storage/resources/resource_files.h"
 
 namespace lumenfold {
 namespace {

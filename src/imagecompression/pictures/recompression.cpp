@@ -11,7 +11,7 @@
 #include "imagecompression/data_window.h"
 #include "imagecompression/files.h"
 #include "imagecompression/registry/codec_choice.h"
-#include "storage/forks.h"
+#include "storage/files/forks.h"
 
 namespace lumenfold {
 namespace {

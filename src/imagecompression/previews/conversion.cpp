@@ -13,8 +13,8 @@
 #include "components/searching.h"
 #include "drawing/geometry/rectangles.h"
 #include "frame/owned_handle.h"
-#include "storage/fork_conventions.h"
-#include "storage/library_resources.h"
+#include "storage/files/fork_conventions.h"
+#include "storage/resources/library_resources.h"
 #include "toolbox/dialogs/dialogs.h"
 #include "toolbox/file_dialogs/system_items.h"
 

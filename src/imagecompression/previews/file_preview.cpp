@@ -13,7 +13,7 @@
 #include "imagecompression/previews/preview_notes.h"
 #include "storage/atoms.h"
 #include "storage/byte_order.h"
-#include "storage/resource_files.h"
+#include "storage/resources/resource_files.h"
 
 namespace lumenfold {
 

@@ -7,8 +7,8 @@
 #include "frame/text.h"
 #include "imagecompression/previews/conversion.h"
 #include "imagecompression/previews/preview_pane.h"
-#include "storage/library_resources.h"
 #include "storage/native_text.h"
+#include "storage/resources/library_resources.h"
 #include "toolbox/file_dialogs/system_items.h"
 
 namespace lumenfold {

@@ -5,8 +5,8 @@
 
 #include "drawing/geometry/rectangles.h"
 #include "imagecompression/previews/conversion.h"
-#include "storage/library_resources.h"
 #include "storage/preference_loans.h"
+#include "storage/resources/library_resources.h"
 #include "toolbox/dialogs/dialogs.h"
 #include "toolbox/file_dialogs/native_layout.h"
 #include "toolbox/windows/native_geometry.h"

@@ -13,7 +13,7 @@
 #include "movie/files/open_files.h"
 #include "movie/time/time_records.h"
 #include "platform/system/system.h"
-#include "storage/resource_files.h"
+#include "storage/resources/resource_files.h"
 
 namespace lumenfold {
 namespace {

@@ -17,7 +17,7 @@
 #include "movie/dialogs/effects.h"
 #include "movie/display/regions.h"
 #include "storage/contained_atoms.h"
-#include "storage/library_resources.h"
+#include "storage/resources/library_resources.h"
 #include "toolbox/dialogs/dialogs.h"
 #include "toolbox/dialogs/modal_states.h"
 #include "toolbox/windows/window_port_scope.h"

@@ -16,8 +16,8 @@
 #include "frame/operations.h"
 #include "movie/dialogs/texts.h"
 #include "storage/contained_atoms.h"
-#include "storage/library_resources.h"
 #include "storage/native_text.h"
+#include "storage/resources/library_resources.h"
 #include "toolbox/dialogs/templates.h"
 
 namespace lumenfold {

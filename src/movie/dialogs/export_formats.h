@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "storage/library_resources.h"
+#include "storage/resources/library_resources.h"
 
 namespace lumenfold {
 

@@ -13,7 +13,7 @@
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
 #include "storage/byte_order.h"
-#include "storage/library_resources.h"
+#include "storage/resources/library_resources.h"
 
 namespace lumenfold {
 namespace {

@@ -4,8 +4,8 @@
 
 #include "movie/dialogs/texts.h"
 #include "movie/files/lost_files.h"
-#include "storage/library_resources.h"
 #include "storage/native_text.h"
+#include "storage/resources/library_resources.h"
 #include "toolbox/windows/window_port_scope.h"
 
 namespace lumenfold {

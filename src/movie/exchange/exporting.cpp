@@ -18,7 +18,7 @@
 #include "movie/exchange/given_components.h"
 #include "movie/exchange/output_files.h"
 #include "movie/files/open_files.h"
-#include "storage/resource_files.h"
+#include "storage/resources/resource_files.h"
 #include "toolbox/clipboard/clipboard.h"
 
 namespace lumenfold {

@@ -20,8 +20,8 @@
 #include "movie/exchange/output_files.h"
 #include "movie/files/data_references.h"
 #include "movie/files/open_files.h"
-#include "storage/fork_conventions.h"
-#include "storage/resource_files.h"
+#include "storage/files/fork_conventions.h"
+#include "storage/resources/resource_files.h"
 
 namespace lumenfold {
 namespace {

@@ -7,7 +7,7 @@
 #include "movie/core/error_reports.h"
 #include "movie/core/records.h"
 #include "platform/system/files.h"
-#include "storage/fork_conventions.h"
+#include "storage/files/fork_conventions.h"
 
 namespace lumenfold {
 namespace {

@@ -11,7 +11,7 @@
 #include "frame/owned_handle.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
-#include "storage/fork_conventions.h"
+#include "storage/files/fork_conventions.h"
 
 namespace lumenfold {
 namespace {

@@ -12,7 +12,7 @@
 #include "frame/owned_handle.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
-#include "storage/locator_record.h"
+#include "storage/files/locator_record.h"
 
 namespace lumenfold {
 namespace {

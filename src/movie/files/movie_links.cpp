@@ -8,9 +8,9 @@
 #include "frame/owned_handle.h"
 #include "movie/core/error_reports.h"
 #include "movie/files/open_files.h"
-#include "storage/fork_conventions.h"
-#include "storage/locator_record.h"
-#include "storage/resource_files.h"
+#include "storage/files/fork_conventions.h"
+#include "storage/files/locator_record.h"
+#include "storage/resources/resource_files.h"
 
 namespace lumenfold {
 namespace {

@@ -9,7 +9,7 @@
 #include "frame/text.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
-#include "storage/open_forks.h"
+#include "storage/files/open_forks.h"
 
 namespace lumenfold {
 

@@ -10,7 +10,7 @@
 #include "movie/core/record_operations.h"
 #include "movie/files/open_files.h"
 #include "movie/files/top_level_atoms.h"
-#include "storage/resource_files.h"
+#include "storage/resources/resource_files.h"
 
 namespace lumenfold {
 namespace {

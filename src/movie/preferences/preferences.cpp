@@ -14,9 +14,9 @@
 #include "movie/containers/atom_tree.h"
 #include "movie/preferences/special_folders.h"
 #include "platform/system/folders.h"
-#include "storage/file_errors.h"
+#include "storage/files/file_errors.h"
 #include "storage/preference_loans.h"
-#include "storage/resource_files.h"
+#include "storage/resources/resource_files.h"
 
 namespace lumenfold {
 namespace {

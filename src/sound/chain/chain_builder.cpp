@@ -8,7 +8,7 @@
 #include "frame/operations.h"
 #include "frame/threads/threads.h"
 #include "sound/chain/formats.h"
-#include "storage/resource_files.h"
+#include "storage/resources/resource_files.h"
 
 namespace lumenfold {
 namespace {

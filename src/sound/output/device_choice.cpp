@@ -9,7 +9,7 @@
 #include "sound/channels/channel.h"
 #include "sound/manager.h"
 #include "sound/preferences.h"
-#include "storage/resource_files.h"
+#include "storage/resources/resource_files.h"
 
 namespace lumenfold {
 namespace {

@@ -8,7 +8,7 @@
 
 #include "drawing/geometry/rectangles.h"
 #include "frame/text.h"
-#include "storage/file_names.h"
+#include "storage/files/file_names.h"
 #include "toolbox/dialogs/dialogs.h"
 #include "toolbox/dialogs/modal_states.h"
 #include "toolbox/file_dialogs/custom_items.h"

@@ -10,7 +10,7 @@
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "frame/text.h"
-#include "storage/resource_files.h"
+#include "storage/resources/resource_files.h"
 
 namespace lumenfold {
 namespace {

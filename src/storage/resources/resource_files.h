@@ -7,7 +7,7 @@
 #include <span>
 #include <string_view>
 
-#include "storage/resource_map.h"
+#include "storage/resources/resource_map.h"
 
 namespace lumenfold {
 

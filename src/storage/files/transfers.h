@@ -1,7 +1,7 @@
 // Reading, writing and measuring open forks.
 #pragma once
 
-#include "storage/open_forks.h"
+#include "storage/files/open_forks.h"
 
 namespace lumenfold {
 

@@ -1,6 +1,6 @@
 // Where resource forks lie, and how a file and its fork stay together.
 
-#include "storage/forks.h"
+#include "storage/files/forks.h"
 
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
@@ -11,7 +11,7 @@
 
 #include "platform/system/modules.h"
 #include "storage/byte_order.h"
-#include "storage/fork_conventions.h"
+#include "storage/files/fork_conventions.h"
 #include "support/temporary_folder.h"
 
 using namespace lumenfold;

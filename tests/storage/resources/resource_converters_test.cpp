@@ -1,6 +1,6 @@
 // What each converter does with a resource's bytes, and that writing undoes reading.
 
-#include "storage/resource_converters.h"
+#include "storage/resources/resource_converters.h"
 
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
@@ -9,7 +9,7 @@
 
 #include "frame/memory.h"
 #include "storage/byte_order.h"
-#include "storage/compressed_resources.h"
+#include "storage/resources/compressed_resources.h"
 #include "support/handles.h"
 
 using namespace lumenfold;

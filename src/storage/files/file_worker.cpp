@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "frame/threads/worker_thread.h"
-#include "storage/transfers.h"
+#include "storage/files/transfers.h"
 
 namespace lumenfold {
 namespace {

@@ -1,4 +1,4 @@
-#include "storage/containers.h"
+#include "storage/files/containers.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "storage/resource_converters.h"
+#include "storage/resources/resource_converters.h"
 
 #include <array>
 #include <set>

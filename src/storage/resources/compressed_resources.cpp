@@ -1,4 +1,4 @@
-#include "storage/compressed_resources.h"
+#include "storage/resources/compressed_resources.h"
 
 #include <lumenfold/errors.h>
 

@@ -7,7 +7,7 @@
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "storage/byte_order.h"
-#include "storage/resource_files.h"
+#include "storage/resources/resource_files.h"
 
 namespace lumenfold {
 namespace {

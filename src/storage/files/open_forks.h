@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "platform/system/files.h"
-#include "storage/fork_conventions.h"
+#include "storage/files/fork_conventions.h"
 
 namespace lumenfold {
 

@@ -7,7 +7,7 @@
 
 #include <string>
 
-#include "storage/resource_files.h"
+#include "storage/resources/resource_files.h"
 
 namespace lumenfold {
 

@@ -1,11 +1,11 @@
-#include "storage/fork_conventions.h"
+#include "storage/files/fork_conventions.h"
 
 #include <algorithm>
 #include <vector>
 
 #include "platform/system/files.h"
-#include "storage/file_errors.h"
-#include "storage/resource_map.h"
+#include "storage/files/file_errors.h"
+#include "storage/resources/resource_map.h"
 
 namespace lumenfold {
 namespace {

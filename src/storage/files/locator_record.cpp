@@ -1,4 +1,4 @@
-#include "storage/locator_record.h"
+#include "storage/files/locator_record.h"
 
 #include <algorithm>
 

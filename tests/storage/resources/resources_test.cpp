@@ -7,7 +7,7 @@
 #include <map>
 
 #include "platform/system/files.h"
-#include "storage/resource_files.h"
+#include "storage/resources/resource_files.h"
 #include "support/handles.h"
 #include "support/temporary_folder.h"
 

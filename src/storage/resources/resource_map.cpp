@@ -1,4 +1,4 @@
-#include "storage/resource_map.h"
+#include "storage/resources/resource_map.h"
 
 #include <lumenfold/resources.h>
 

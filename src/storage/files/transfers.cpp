@@ -1,10 +1,10 @@
-#include "storage/transfers.h"
+#include "storage/files/transfers.h"
 
 #include <algorithm>
 #include <limits>
 
-#include "storage/file_errors.h"
-#include "storage/forks.h"
+#include "storage/files/file_errors.h"
+#include "storage/files/forks.h"
 
 namespace lumenfold {
 

@@ -2,9 +2,9 @@
 
 #include "frame/memory.h"
 #include "storage/byte_order.h"
-#include "storage/compressed_resources.h"
-#include "storage/resource_converters.h"
-#include "storage/resource_files.h"
+#include "storage/resources/compressed_resources.h"
+#include "storage/resources/resource_converters.h"
+#include "storage/resources/resource_files.h"
 
 namespace lumenfold {
 namespace {

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "storage/containers.h"
+#include "storage/files/containers.h"
 
 namespace lumenfold {
 

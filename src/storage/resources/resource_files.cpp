@@ -1,6 +1,6 @@
 // Opening and closing resource files, and the chain that they form.
 
-#include "storage/resource_files.h"
+#include "storage/resources/resource_files.h"
 
 #include <cstdio>
 #include <string>
@@ -9,8 +9,8 @@
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "platform/system/modules.h"
-#include "storage/forks.h"
-#include "storage/resource_converters.h"
+#include "storage/files/forks.h"
+#include "storage/resources/resource_converters.h"
 
 namespace lumenfold {
 namespace {

@@ -3,10 +3,10 @@
 
 #include "frame/operations.h"
 #include "platform/system/files.h"
-#include "storage/file_errors.h"
-#include "storage/file_names.h"
-#include "storage/forks.h"
-#include "storage/transfers.h"
+#include "storage/files/file_errors.h"
+#include "storage/files/file_names.h"
+#include "storage/files/forks.h"
+#include "storage/files/transfers.h"
 
 namespace lumenfold {
 namespace {

@@ -5,8 +5,8 @@
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "platform/system/files.h"
-#include "storage/fork_conventions.h"
-#include "storage/locator_record.h"
+#include "storage/files/fork_conventions.h"
+#include "storage/files/locator_record.h"
 
 namespace lumenfold {
 namespace {

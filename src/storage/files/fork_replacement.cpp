@@ -5,9 +5,9 @@
 #include <algorithm>
 
 #include "frame/text.h"
-#include "storage/file_errors.h"
-#include "storage/forks.h"
-#include "storage/open_forks.h"
+#include "storage/files/file_errors.h"
+#include "storage/files/forks.h"
+#include "storage/files/open_forks.h"
 
 namespace lumenfold {
 namespace {

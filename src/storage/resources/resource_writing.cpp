@@ -7,9 +7,9 @@
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "storage/byte_order.h"
-#include "storage/forks.h"
-#include "storage/resource_converters.h"
-#include "storage/resource_files.h"
+#include "storage/files/forks.h"
+#include "storage/resources/resource_converters.h"
+#include "storage/resources/resource_files.h"
 
 namespace lumenfold {
 namespace {

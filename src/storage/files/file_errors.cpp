@@ -1,4 +1,4 @@
-#include "storage/file_errors.h"
+#include "storage/files/file_errors.h"
 
 #include <cerrno>
 #include <ctime>
