@@ -228,6 +228,24 @@ TEST(Stills, AMatteOfAHugeImageNeedsNoMemoryOfThatSize) {
   }
 }
 
+TEST(Stills, NoBufferDwarfsTheDestination) {
+  const Still still(TestImage(60, 40, 0), rawCodecType);
+  const struct {
+    int degrees;
+    int width, height;
+    bool drawn;
+  } cases[] = {{0, 3000, 20000, true}, {180, 600, 400, true}, {180, 3000, 20000, false}};
+  for (const auto& [degrees, width, height, drawn] : cases) {
+    const plain::World world(1, rectAt(0, 0, 30, 10));  // no codec draws into it directly
+    EraseRectangle(&world.pixels().bounds);
+    TransformMatrix matrix =
+        matrixBetween(rectAt(0, 0, 60, 40), rectAt(-width / 2, -height / 2, width, height));
+    RotateMatrixAbout(&matrix, degrees * fixedOne, 0, 0);
+    EXPECT_EQ(still.draw(matrix) == noError, drawn) << degrees << " " << height;
+    EXPECT_EQ(imageOf(world), TestImage(30, 10, drawn ? 0 : 0xFFFFFF)) << degrees << " " << height;
+  }
+}
+
 TEST(Stills, ACompressedMatteWorksForImagesAndForPixels) {
   const auto left = [](int x, int) { return x < 12 ? 0 : 0xFFFFFF; };
   const Still matte(paintedImage(20, 10, left), rawCodecType, pixelFormat::grey8);

@@ -69,6 +69,15 @@ std::optional<BufferLayout> ambitiousLayout(const Frame& frame) {
   return scaledLayout(plain, {widthOf(to), widthOf(from)}, {heightOf(to), heightOf(from)});
 }
 
+/// A matrix in a damaged picture can ask for a buffer that takes seconds to fill, and of which next
+/// to nothing shows. It is treated like one for which there is no memory.
+bool dwarfsDestination(const Frame& frame, const BufferLayout& layout) {
+  constexpr std::int64_t alwaysAllowed = 4096 * 2304;
+  const Rectangle& bounds = frame.destination.map().bounds;
+  return std::int64_t{layout.width} * layout.height >
+         std::max(alwaysAllowed, std::int64_t{4} * widthOf(bounds) * heightOf(bounds));
+}
+
 /// Whether the buffer's pixels still have to be turned or mirrored.
 bool leavesTransform(const Frame& frame, const BufferLayout& layout) {
   return frame.isComplex() && layout.kind != BufferLayout::transformed;
@@ -123,7 +132,7 @@ ErrorCode prepareBuffer(Frame& frame, BufferLayout layout) {
 ErrorCode planBuffer(Frame& frame) {
   const IntermediateBuffer& buffer = frame.sequence.buffer;
   if (buffer.world && !buffer.stale) return noError;
-  if (const auto layout = ambitiousLayout(frame)) {
+  if (const auto layout = ambitiousLayout(frame); layout && !dwarfsDestination(frame, *layout)) {
     const ErrorCode error = prepareBuffer(frame, *layout);
     if (error == noError || error == codecRestartError) return error;
   }
