@@ -28,6 +28,21 @@ std::int32_t bytesOfGroup(InstanceReference target, std::int32_t descriptionInde
   return bytes;
 }
 
+/// Samples that are all alike take no room, so a small file can claim a billion. One that differs
+/// makes the table list them all, and there is room for only so many.
+bool hasRoomFor(const SampleTable& table, std::span<const SampleReferenceRecord> records) {
+  constexpr std::int64_t mostListed = 1 << 25;
+  const auto sizeEach = [](const SampleReferenceRecord& each) { return each.size / each.count; };
+  const std::int32_t size = table.sampleCount > 0 ? table.constantSize : sizeEach(records.front());
+  bool alike = size != 0 && !table.syncSamples;
+  std::int64_t count = table.sampleCount;
+  for (const SampleReferenceRecord& record : records) {
+    alike = alike && isSync(record) && sizeEach(record) == size;
+    count += record.count;
+  }
+  return alike || count <= mostListed;
+}
+
 /// Adds the records of one request to the table.
 class ChunkMaker {
  public:
@@ -250,6 +265,7 @@ std::int32_t StandardHandler::addToTable(Handle description, std::uint16_t flags
     if (std::max(start, table_->sampleCount) + durationOf(records) >=
         std::numeric_limits<TimeValue>::max())
       return invalidDurationError;
+    if (!hasRoomFor(*table_, records)) return memoryFullError;
     ChunkMaker maker(*table_, target_, descriptionIndex, timeScale_, flags & addAsOwnChunks);
     for (const auto& record : taken = records) maker.add(record);
     maker.finish();
