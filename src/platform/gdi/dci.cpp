@@ -3,6 +3,7 @@
 #include <lumenfold/platform/windows.h>
 
 #include "platform/gdi/screen.h"
+#include "platform/gdi/surface_lock.h"
 #include "platform/system/modules.h"
 
 namespace lumenfold::platform {
@@ -12,6 +13,7 @@ namespace {
 struct Surface {
   DCISURFACEINFO info{};
   ScreenAccess access;
+  SurfaceLock lock;
 };
 
 HDC DCIOpenProvider() {
@@ -46,10 +48,15 @@ Surface* surfaceOf(DCISURFACEINFO* info) {
 std::int32_t DCIBeginAccess(DCISURFACEINFO* surface, std::int32_t, std::int32_t, std::int32_t,
                             std::int32_t) {
   const auto lock = lockGdi();
-  return surfaceOf(surface)->access.lost() ? DCI_ERR_SURFACEISOBSCURED : DCI_OK;
+  if (surfaceOf(surface)->access.lost()) return DCI_ERR_SURFACEISOBSCURED;
+  surfaceOf(surface)->lock.take();
+  return DCI_OK;
 }
 
-void DCIEndAccess(DCISURFACEINFO*) {}
+void DCIEndAccess(DCISURFACEINFO* surface) {
+  const auto lock = lockGdi();
+  surfaceOf(surface)->lock.give();
+}
 
 void DCIDestroy(DCISURFACEINFO* surface) {
   const auto lock = lockGdi();

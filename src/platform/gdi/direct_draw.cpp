@@ -1,9 +1,9 @@
 #include "platform/gdi/direct_draw.h"
 
 #include <atomic>
-#include <utility>
 
 #include "platform/gdi/screen.h"
+#include "platform/gdi/surface_lock.h"
 #include "platform/system/modules.h"
 
 namespace lumenfold::platform {
@@ -51,19 +51,19 @@ class PrimarySurface final : public Counted<IDirectDrawSurface> {
     if (access_.lost()) return DDERR_SURFACELOST;
     if (area || GetSurfaceDesc(description) != DD_OK) return DDERR_INVALIDPARAMS;
     description->lpSurface = access_.raster().top;
-    locked_ = true;
+    lock_.take();
     return DD_OK;
   }
 
   std::int32_t Unlock(void*) override {
     const auto lock = lockGdi();
-    if (!std::exchange(locked_, false)) return DDERR_NOTLOCKED;
+    if (!lock_.give()) return DDERR_NOTLOCKED;
     return access_.lost() ? DDERR_SURFACELOST : DD_OK;
   }
 
  private:
   ScreenAccess access_;
-  bool locked_ = false;
+  SurfaceLock lock_;
 };
 
 class DirectDraw final : public Counted<IDirectDraw> {

@@ -7,6 +7,7 @@
 
 #include "platform/gdi/printer_job.h"
 #include "platform/gdi/screen.h"
+#include "platform/gdi/surface_lock.h"
 #include "platform/user/input_state.h"
 #include "platform/user/screen_copy.h"
 #include "platform/user/windows/window_state.h"
@@ -39,7 +40,7 @@ Mode mode() {
 }
 
 Image picture(bool withCursor) {
-  const auto lock = lockGdi();
+  const auto lock = lockStillScreen();
   Image image = imageOf(screen().bitmap->raster);
   if (withCursor) drawCursor(image, {0, image.height});
   return image;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "platform/gdi/screen.h"
+#include "platform/gdi/surface_lock.h"
 
 namespace lumenfold::platform {
 namespace {
@@ -19,7 +20,7 @@ std::size_t usedRowBytes(const Raster& raster) {
 }  // namespace
 
 RowRange ScreenCopy::refresh() {
-  const auto lock = lockGdi();
+  const auto lock = lockStillScreen();
   const Raster& raster = screen().bitmap->raster;
   const RowRange all{0, raster.height};
   RowRange changed;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "platform/gdi/surface_lock.h"
 #include "platform/user/windows/frames.h"
 
 namespace lumenfold::platform {
@@ -236,10 +237,14 @@ bool SetWindowPos(HWND window, HWND after, std::int32_t x, std::int32_t y, std::
   });
   if (!movable) return false;
   SendMessageA(window, WM_WINDOWPOSCHANGING, 0, reinterpret_cast<LPARAM>(&wish));
-  const bool activates = withWindow(window, [&](WindowObject& w) {
-    carryOut(w, wish);
-    return w.has(WS_VISIBLE) && !w.has(WS_CHILD) && !(wish.flags & SWP_NOACTIVATE);
-  });
+  bool activates = false;
+  {
+    const auto nobodyDraws = lockStillScreen();
+    activates = withWindow(window, [&](WindowObject& w) {
+      carryOut(w, wish);
+      return w.has(WS_VISIBLE) && !w.has(WS_CHILD) && !(wish.flags & SWP_NOACTIVATE);
+    });
+  }
   settleExposures();
   SendMessageA(window, WM_WINDOWPOSCHANGED, 0, reinterpret_cast<LPARAM>(&wish));
   if (wish.flags & SWP_HIDEWINDOW) handInputOn(window);
