@@ -42,6 +42,7 @@ Mode mode() {
 Image picture(bool withCursor) {
   const auto lock = lockStillScreen();
   Image image = imageOf(screen().bitmap->raster);
+  drawOutline(image, {0, image.height});
   if (withCursor) drawCursor(image, {0, image.height});
   return image;
 }

@@ -5,6 +5,7 @@
 
 #include "platform/gdi/screen.h"
 #include "platform/gdi/surface_lock.h"
+#include "platform/user/look.h"
 
 namespace lumenfold::platform {
 namespace {
@@ -12,6 +13,8 @@ namespace {
 const CursorObject* shownCursor() {
   return input().cursorLevel >= 0 ? input().cursor.get() : nullptr;
 }
+
+RECT shownOutline{};  // under the GDI lock
 
 std::size_t usedRowBytes(const Raster& raster) {
   return static_cast<std::size_t>(raster.width * raster.layout.bits + 7) / 8;
@@ -36,8 +39,10 @@ RowRange ScreenCopy::refresh() {
   }
   changed.include(copyChangedRows(raster));
   changed.include(followCursor());
+  changed.include(followOutline());
   changed = {std::max(changed.top, 0), std::min(changed.bottom, raster.height)};
   readColors(raster, changed.top, changed.bottom, image_);
+  drawOutline(image_, changed);
   drawCursor(image_, changed);
   return changed;
 }
@@ -67,6 +72,14 @@ RowRange ScreenCopy::followCursor() {
   return rows;
 }
 
+RowRange ScreenCopy::followOutline() {
+  if (shownOutline == outline_) return {};
+  RowRange rows{outline_.top, outline_.bottom};
+  outline_ = shownOutline;
+  rows.include({outline_.top, outline_.bottom});
+  return rows;
+}
+
 bool isDesktopBlank() {
   const auto lock = lockGdi();
   const Raster& raster = screen().bitmap->raster;
@@ -91,6 +104,23 @@ void drawCursor(desktop::Image& image, RowRange rows) {
       if (!(cursor->keep[byte] >> bit & 1)) pixel = 0;
       if (cursor->flip[byte] >> bit & 1) pixel ^= 0xFFFFFF;
     }
+}
+
+void showOutline(const RECT& frame) {
+  const auto lock = lockGdi();
+  shownOutline = frame;
+}
+
+void drawOutline(desktop::Image& image, RowRange rows) {
+  const Region ring =
+      Region::combine(Region(shownOutline), Region(inset(shownOutline, 2)), RGN_DIFF);
+  const RECT within{0, rows.top, image.width, rows.bottom};
+  for (const RECT& each : ring.rectangles()) {
+    const RECT side = intersect(each, within);
+    for (int y = side.top; y < side.bottom; ++y)
+      for (int x = side.left; x < side.right; ++x)
+        image.pixels[static_cast<std::size_t>(y * image.width + x)] ^= 0xFFFFFF;
+  }
 }
 
 }  // namespace lumenfold::platform

@@ -33,6 +33,7 @@ class ScreenCopy {
  private:
   RowRange copyChangedRows(const Raster& raster);
   RowRange followCursor();
+  RowRange followOutline();
 
   desktop::Image image_;
   std::vector<std::uint8_t> memory_;
@@ -41,6 +42,7 @@ class ScreenCopy {
   const CursorObject* cursor_ = nullptr;  // only compared
   POINT mouse_{};
   RowRange cursorRows_;
+  RECT outline_{};
   bool hasOwnCursor_ = false;
 };
 
@@ -49,5 +51,11 @@ bool isDesktopBlank();
 
 /// Under the GDI lock; nothing while it is hidden.
 void drawCursor(desktop::Image& image, RowRange rows);
+
+/// What the mouse drags is like the cursor: it never gets into the screen's memory, where others
+/// draw meanwhile. An empty one is none.
+void showOutline(const RECT& frame);
+/// Under the GDI lock.
+void drawOutline(desktop::Image& image, RowRange rows);
 
 }  // namespace lumenfold::platform

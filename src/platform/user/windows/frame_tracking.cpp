@@ -4,27 +4,11 @@
 #include <algorithm>
 
 #include "platform/user/messages/queues.h"
+#include "platform/user/screen_copy.h"
 #include "platform/user/windows/frames.h"
 
 namespace lumenfold::platform {
 namespace {
-
-/// Inverts the screen's pixels for a scope.
-class Outline {
- public:
-  explicit Outline(const RECT& area) : area_(area) { invert(); }
-  ~Outline() { invert(); }
-  Outline(const Outline&) = delete;
-
- private:
-  void invert() const {
-    const WindowContext context(GetDC(nullptr));
-    const Region ring = Region::combine(Region(area_), Region(inset(area_, 2)), RGN_DIFF);
-    for (const RECT& side : ring.rectangles())
-      PatBlt(context, side.left, side.top, widthOf(side), heightOf(side), DSTINVERT);
-  }
-  RECT area_;
-};
 
 RECT dragged(RECT frame, std::int32_t part, int x, int y, SIZE smallest) {
   if (part == HTCAPTION) return moved(frame, x, y);
@@ -45,10 +29,9 @@ RECT followMouse(HWND window, const RECT& before, std::int32_t part, POINT start
   const InputGrab grab(window);
   RECT now = before;
   for (;;) {
-    std::optional<Outline> outline;
-    if (now != before) outline.emplace(now);
+    showOutline(now != before ? now : RECT{});
     const std::optional<MSG> message = grab.next();
-    outline.reset();
+    showOutline({});
     if (!message || (message->message == WM_KEYDOWN && message->wParam == VK_ESCAPE)) return before;
     if (grab.dispatchUnlessInput(*message)) continue;
     if (message->pt != start || now != before)
