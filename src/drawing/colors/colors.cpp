@@ -2,6 +2,8 @@
 
 #include "drawing/colors/colors.h"
 
+#include <lumenfold/display.h>
+
 #include <cstdlib>
 
 #include "drawing/colors/brightness.h"
@@ -147,8 +149,14 @@ void refreshPortColors(DrawingPort& port) {
   }
 }
 
+/// Drawing may find the screen with another depth. Pixel values are kept only after that.
+static DrawingPort& withPresentScreen(DrawingPort& port) {
+  if (isOnScreen(&port.bitmap)) CycleScreenAccess(&port);
+  return port;
+}
+
 BlackOnWhiteScope::BlackOnWhiteScope(DrawingPort& port)
-    : port_(port),
+    : port_(withPresentScreen(port)),
       foreground_(port.foregroundColor),
       background_(port.backgroundColor),
       foregroundValue_(port.foregroundValue),
