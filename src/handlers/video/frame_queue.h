@@ -24,6 +24,7 @@ struct QueuedFrame {
   HeldChunks::Hold chunk;
   TimeValue start, end;    // movie time; equal for a frame that is only needed to decode others
   TimeValue displayStart;  // where it would start if its edit didn't cut it
+  TimeValue due;           // when the codec is to show it, once it has been asked to
   bool isSync;
   bool needsIdle;  // can't be scheduled: what comes before it isn't on the screen
   bool wrapped;    // of a loop's next pass

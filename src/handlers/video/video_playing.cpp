@@ -29,7 +29,14 @@ TimeValue VideoHandler::presentTime() const {
 
 void VideoHandler::collectReports() {
   for (const FrameQueue::Report& report : queue_.collectReports()) {
-    if (report.result != noError) continue;
+    if (report.result != noError) {
+      if (report.frame->due == lastDueTime_) lastDueTime_ = -1;  // frames may take its time anew
+      if (report.flags & completionFlag::screenMissed) {  // an idle finds the way back from there
+        currentSample_ = heldSample_ = 0;
+        codecAborted_ = true;
+      }
+      continue;
+    }
     noteShown(report.frame->sample, report.frame->start);
     lastDecodedSample_ = currentSample_;
     heldSample_ = report.flags & completionFlag::fromChain ? currentSample_ : 0;
@@ -95,12 +102,13 @@ std::int32_t VideoHandler::scheduleFrame(QueuedFrame& frame) {
     collectReports();
     return error;
   }
-  lastDueTime_ = due;
+  lastDueTime_ = frame.due = due;
   heldSample_ = 0;
   return noError;
 }
 
-/// Stops at the first frame that can't be scheduled, which is left to an idle.
+/// Stops at the first frame that can't be scheduled, which is left to an idle. When that has called
+/// off those before it, as they were made for another place, they begin again.
 void VideoHandler::scheduleFrames(TimeValue time) {
   collectReports();
   if (queue_.framesInFlight() == 0 && codecAnswer_ & frameOutFlag::codecReported) {
@@ -114,7 +122,10 @@ void VideoHandler::scheduleFrames(TimeValue time) {
   for (QueuedFrame& frame : queue_) {
     if (frame.state != QueuedFrame::waiting) continue;
     if (budget.isSpent() || !isReadyToSchedule(frame, time)) break;
+    const int before = queue_.framesInFlight();
     const std::int32_t error = scheduleFrame(frame);
+    if (error == frameQueueError && before > 0 && queue_.framesInFlight() == 0)
+      return scheduleFrames(time);
     if (error == cannotScheduleError) stalled_ = true;
     if (error) break;
   }
