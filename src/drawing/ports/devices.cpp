@@ -15,7 +15,6 @@
 #include "drawing/screen/screen_access.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
-#include "frame/threads/library_lock.h"
 
 namespace lumenfold {
 
@@ -26,7 +25,7 @@ GraphicsDevice** currentDevice() {
 
 namespace {
 
-/// Its mutexes must never move, so the handle stays locked.
+/// Its mutex must never move, so the handle stays locked.
 ScreenAccessRecord** newScreenAccess() {
   ScreenAccessRecord** access = newClearedRecord<ScreenAccessRecord>();
   if (!access) return nullptr;
@@ -35,18 +34,10 @@ ScreenAccessRecord** newScreenAccess() {
   return access;
 }
 
-/// Waits until nobody draws into the pixels any more; the caller's own access doesn't count.
-void waitForDrawing(ScreenAccessRecord& access) {
-  const std::lock_guard guard(access.disposal);
-  while (access.lockCount > 0) {
-    if (access.drawing.tryTake()) return access.drawing.give();
-    yieldLibraryLock();
-  }
-}
-
 void disposeScreenAccess(ScreenAccessRecord** access) {
   if (!access) return;
-  waitForDrawing(**access);
+  (*access)->drawing.take();  // nobody draws into the pixels any more
+  (*access)->drawing.giveAll();
   destroyRecord((*access)->realisedColors);
   std::destroy_at(*access);
   destroyRecord(access);
@@ -227,6 +218,7 @@ class RegionPart {
   }
 
  private:
+  const AccessMutexScope nobodyElseDraws_;
   DrawingPort& port_;
   ScanRegion** whole_;
   ScanRegion** wanted_;

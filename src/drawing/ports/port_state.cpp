@@ -2,9 +2,12 @@
 
 #include <lumenfold/transfers.h>
 
+#include <optional>
+
 #include "drawing/geometry/rectangles.h"
 #include "drawing/ports/pattern_types.h"
 #include "drawing/ports/ports.h"
+#include "drawing/screen/screen_access.h"
 #include "frame/operations.h"
 
 namespace lumenfold {
@@ -36,6 +39,8 @@ void movePortToGlobal(DrawingPort& port, std::int16_t left, std::int16_t top) {
 void setPortOrigin(DrawingPort& port, std::int16_t h, std::int16_t v) {
   const int dh = h - port.portRect.left, dv = v - port.portRect.top;
   if (dh == 0 && dv == 0) return;
+  std::optional<AccessMutexScope> nobodyDraws;
+  if (isOnScreen(&port.bitmap)) nobodyDraws.emplace();
   port.portRect = offset(port.portRect, dh, dv);
   boundsOf(port) = offset(boundsOf(port), dh, dv);
   OffsetRegion(port.visibleRegion, static_cast<std::int16_t>(dh), static_cast<std::int16_t>(dv));

@@ -1,10 +1,13 @@
 #include "drawing/screen/screen_access.h"
 
 #include <lumenfold/platform/input.h>
+#include <lumenfold/platform/windows.h>
+#include <lumenfold/windows.h>
 
 #include <chrono>
 #include <thread>
 
+#include "drawing/geometry/rectangles.h"
 #include "drawing/ports/devices.h"
 #include "drawing/ports/ports.h"
 #include "frame/hooks.h"
@@ -23,19 +26,42 @@ bool AccessMutex::tryTake() {
     if (!owner_.compare_exchange_strong(owner, currentThreadId(), std::memory_order_acquire))
       return false;
     levels_ = 0;
+    ownerIsClient_ = libraryLockDepth() > 0;
+    keepLibraryLock();
   }
   ++levels_;
   return true;
 }
 
+bool AccessMutex::take() {
+  if (tryTake()) return true;
+  using Clock = std::chrono::steady_clock;  // the platform's may stand still
+  constexpr std::chrono::milliseconds patience{100};
+  const bool isClient = libraryLockDepth() > 0;
+  const auto begin = Clock::now();
+  while (!tryTake()) {
+    if (isClient && ownerIsClient_) {
+      yieldLibraryLock();  // the owner has suspended it, and needs it to come to its end of access
+    } else if (!isClient && Clock::now() - begin > patience) {
+      return false;
+    } else {
+      std::this_thread::sleep_for(std::chrono::microseconds(100));
+    }
+  }
+  return true;
+}
+
 void AccessMutex::give() {
-  if (isMine() && --levels_ == 0) owner_.store(0, std::memory_order_release);
+  if (!isMine() || --levels_ > 0) return;
+  ownerIsClient_ = false;
+  owner_.store(0, std::memory_order_release);
+  stopKeepingLibraryLock();
 }
 
 void AccessMutex::giveAll() {
   if (!isMine()) return;
-  levels_ = 0;
-  owner_.store(0, std::memory_order_release);
+  levels_ = 1;
+  give();
 }
 
 static void unlockSurface(ScreenAccessRecord& access) {
@@ -48,15 +74,10 @@ void closeSurface(ScreenAccessRecord& access) {
   access.surface = nullptr;
 }
 
-static void takeAccessMutex(ScreenAccessRecord& access) {
-  while (!access.drawing.tryTake()) {
-    if (libraryLockDepth() > 0) {
-      yieldLibraryLock();  // the other thread may need it to come to its end of access
-    } else {
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-  }
+static bool takeAccessMutex(ScreenAccessRecord& access) {
+  if (!access.drawing.take()) return false;
   if (access.drawing.levels() == 1) unlockSurface(access);  // left open by a thread that has ended
+  return true;
 }
 
 AccessMutexScope::AccessMutexScope(ScreenAccessRecord& access) : mutex_(access.drawing) {
@@ -100,6 +121,8 @@ ErrorCode openSurface(GraphicsDevice** device) {
   ScreenAccessRecord& access = **(*device)->access;
   // Only the outermost access finds the screen anew: those around the others have its address.
   if (device != globals().mainDevice || access.drawing.levels() > 1) return lockSurface(access);
+  // That changes the device and all ports: the library lock's business.
+  if (isInterruptThread()) return metScreenSaver ? surfaceLostError : lockSurface(access);
   recoverFromScreenSaver();
   const ErrorCode error = lockSurface(access);
   if (error != surfaceLostError) return metScreenSaver ? surfaceLostError : error;
@@ -117,7 +140,22 @@ GraphicsDevice** deviceOf(const DrawingPort* port) {
   return link ? (*link)->device : nullptr;
 }
 
+/// An exception has left the thread's outermost call, or the thread ends.
+void endAccessOfThisThread() {
+  for (GraphicsDevice** each = globals().deviceList; each; each = (*each)->next) {
+    ScreenAccessRecord& access = **(*each)->access;
+    if (!access.drawing.isMine()) continue;
+    unlockSurface(access);
+    access.drawing.giveAll();
+  }
+}
+
 ErrorCode beginScreenAccess(DrawingPort* given) {
+  static thread_local const struct AtThreadEnd {
+    ~AtThreadEnd() {
+      if (libraryLockDepth() == 0) endAccessOfThisThread();  // it has kept the lock
+    }
+  } atThreadEnd;
   DrawingPort* const port = meantPort(given);
   GraphicsDevice** device = deviceOf(port);
   return device ? beginSurfaceAccess(device, port) : noError;
@@ -134,16 +172,6 @@ ErrorCode cycleScreenAccess(DrawingPort* port) {
   return noError;
 }
 
-/// An exception has left the thread's outermost call.
-void endAccessOfThisThread() {
-  for (GraphicsDevice** each = globals().deviceList; each; each = (*each)->next) {
-    ScreenAccessRecord& access = **(*each)->access;
-    if (!access.drawing.isMine()) continue;
-    unlockSurface(access);
-    access.drawing.giveAll();
-  }
-}
-
 constexpr Implementation operations[] = {
     implements<BeginScreenAccess, beginScreenAccess>(),
     implements<EndScreenAccess, endScreenAccess>(),
@@ -156,7 +184,7 @@ const OperationList screenAccessOperations{operations};
 ErrorCode beginSurfaceAccess(GraphicsDevice** device, DrawingPort* port) {
   ScreenAccessRecord& access = **(*device)->access;
   if (!(access.flags & accessFlag::bracketed)) return noError;
-  takeAccessMutex(access);
+  if (!takeAccessMutex(access)) return surfaceRefusedError;
   if (access.lockCount > 0) {
     ++access.lockCount;
     return noError;
@@ -183,8 +211,14 @@ void closeSurfaceForWindowSystem(ScreenAccessRecord& access) {
 bool isReachable(GraphicsDevice** device) {
   if (!device) return true;
   const ScreenAccessRecord& access = **(*device)->access;
-  return access.lockCount > 0 || !(access.flags & accessFlag::bracketed) ||
-         access.flags & accessFlag::windowSystemOnly;
+  return !(access.flags & accessFlag::bracketed) || access.flags & accessFlag::windowSystemOnly ||
+         (access.drawing.isMine() && access.lockCount > 0);
+}
+
+Rectangle boundsInMovedWindow(const DrawingPort& port) {
+  platform::POINT place{};
+  platform::ClientToScreen(GetNativeWindowHandle(&port), &place);
+  return movedTo(pixelsOf(port)->bounds, port.portRect.left - place.x, port.portRect.top - place.y);
 }
 
 void reopenMainScreen() {

@@ -4,20 +4,24 @@
 #include <lumenfold/devices.h>
 
 #include <atomic>
-#include <mutex>
 
 #include "drawing/screen/native_bitmaps.h"
 #include "drawing/screen/screen_surfaces.h"
+#include "frame/globals.h"
 #include "frame/threads/threads.h"
 
 namespace lumenfold {
 
 /// Held by one thread at a time, which may take it again. Any thread may ask whether it is the one.
-/// A thread that has ended holds it no more.
+/// A thread that has ended holds it no more. One that has taken it under the library lock keeps
+/// that too until it gives this.
 class AccessMutex {
  public:
   bool isMine() const { return owner_.load(std::memory_order_relaxed) == currentThreadId(); }
   bool tryTake();
+  /// Waits for it. False for a thread at interrupt level after a tenth of a second: the owner may
+  /// be waiting for that thread.
+  bool take();
   /// Nothing for a thread that doesn't hold it.
   void give();
   void giveAll();
@@ -25,6 +29,7 @@ class AccessMutex {
 
  private:
   std::atomic<std::uint32_t> owner_ = 0;
+  std::atomic<bool> ownerIsClient_ = false;
   int levels_ = 0;
 };
 
@@ -32,7 +37,6 @@ class AccessMutex {
 struct ScreenAccessRecord {
   std::uint32_t flags = 0;                      // accessFlag
   ScreenSurfacePointer surface;                 // of a screen
-  std::mutex disposal;                          // taken while the device goes away
   AccessMutex drawing;                          // held between begin and end of direct access
   std::int32_t lockCount = 0;                   // the surface is locked when this is above 0
   NativeBitmap bitmap;                          // of an offscreen device
@@ -57,16 +61,20 @@ void closeSurface(ScreenAccessRecord& access);
 /// Finds the way to the main screen anew.
 void reopenMainScreen();
 
-/// Keeps all other threads from a device's pixels. Others work while it waits for them.
+/// Keeps all other threads from a device's pixels, the main screen's unless it names another.
+/// Around any change of how they are reached, and of what a port on the screen shows and where.
 class AccessMutexScope {
  public:
-  explicit AccessMutexScope(ScreenAccessRecord& access);
+  explicit AccessMutexScope(ScreenAccessRecord& access = **(*globals().mainDevice)->access);
   ~AccessMutexScope() { mutex_.give(); }
   AccessMutexScope(const AccessMutexScope&) = delete;
 
  private:
   AccessMutex& mutex_;
 };
+
+/// Of the pixels of a port whose window has moved: the port itself may not know it yet.
+Rectangle boundsInMovedWindow(const DrawingPort& port);
 
 void startScreenAccess();
 void stopScreenAccess();

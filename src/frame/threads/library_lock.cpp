@@ -12,6 +12,15 @@ bool findOutInterruptLevel() {
   return threadLock.interruptLevel = isInterruptThread();
 }
 
+void keepLibraryLock() {
+  if (threadLock.owner) ++threadLock.keeps;
+}
+
+void stopKeepingLibraryLock() {
+  if (threadLock.keeps == 0 || --threadLock.keeps > 0 || threadLock.depth > 0) return;
+  suspendLibraryLock();
+}
+
 void suspendLibraryLock() {
   if (!threadLock.owner) return;
   threadLock.owner = false;

@@ -13,6 +13,7 @@ namespace lumenfold {
 struct ThreadLockState {
   int depth;  // kept while the lock is given up in a yield or a suspension
   int heapDepth;
+  int keeps;            // above 0: between its calls the thread has the lock too
   bool owner;           // holds the mutex now
   bool interruptLevel;  // as of the generation below
   std::uint32_t interruptGeneration;
@@ -40,6 +41,7 @@ inline void enterLibraryLock() {
 inline void leaveLibraryLock() {
   ThreadLockState& own = threadLock;
   if (!own.owner || --own.depth != 0) return;  // an interrupt-level thread never took it
+  if (own.keeps > 0) return;
   own.owner = false;
   libraryMutex.unlock();
 }
@@ -50,6 +52,11 @@ inline int libraryLockDepth() { return threadLock.owner ? threadLock.depth : -1;
 /// Lets other threads run library code for about a millisecond; nothing for a thread without the
 /// lock.
 void yieldLibraryLock();
+
+/// Between the two the calling thread has the lock also while it is in no call. Both do nothing for
+/// a thread at interrupt level.
+void keepLibraryLock();
+void stopKeepingLibraryLock();
 
 /// Give the lock up and take it back around work of the caller's own; the depth is kept.
 void suspendLibraryLock();

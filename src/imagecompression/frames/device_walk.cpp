@@ -103,11 +103,8 @@ ErrorCode narrowClip(Walk& walk) {
   if (!(walk.flags & (walkFlag::withinVisibleRegion | walkFlag::withinPortClip))) return noError;
   DrawingPort& port = *walk.sequence.port;
   ScanRegion** visible = nullptr;
-  if ((walk.flags & walkFlag::withinVisibleRegion) && !needsWindowSystem(walk.pixels)) {
-    if (isEmpty((*port.visibleRegion)->box) && hooks::noticeWindowChange)
-      hooks::noticeWindowChange(&port);
+  if ((walk.flags & walkFlag::withinVisibleRegion) && !needsWindowSystem(walk.pixels))
     visible = port.visibleRegion;
-  }
   ScanRegion** portClip = walk.flags & walkFlag::withinPortClip ? port.clipRegion : nullptr;
   if (!findClip(walk.rect, walk.rect, {walk.clip, visible, portClip},
                 walk.sequence.deviceClipRegion, walk.clip))
@@ -188,8 +185,10 @@ ErrorCode walkForDrawing(Walk& walk, PixelMap** destination) {
       if (const ErrorCode answer = access.begin(sequence, beginDestinationAccess);
           isFatalForAccess(answer))
         return answer;
+  } else if (isOnScreen(*destination) && hooks::noticeWindowChange) {
+    hooks::noticeWindowChange(sequence.port);
   }
-  walk.pixels = **destination;  // only now: the access may have found the window elsewhere
+  walk.pixels = **destination;  // only now: the window may have been found elsewhere
   if (const ErrorCode error = narrowClip(walk)) return error;
   std::optional<OpenClipScope> openClip;
   if (walk.flags & walkFlag::openPortClip) openClip.emplace(*sequence.port, walk.rect);

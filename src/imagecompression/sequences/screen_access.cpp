@@ -47,8 +47,9 @@ ErrorCode changeSinceLastFrame(Sequence& sequence) {
   return bounds != last.portBounds ? windowMovedNotice : noError;
 }
 
-PixelMap pixelsForCodec(const DrawingPort& port, GraphicsDevice** otherScreen) {
+PixelMap pixelsForCodec(const DrawingPort& port, bool windowMoved, GraphicsDevice** otherScreen) {
   PixelMap map = **port.color.map;
+  if (windowMoved) map.bounds = boundsInMovedWindow(port);
   if (otherScreen) map = pixelsOfDevice(otherScreen, map.bounds);
   widenToScreen(map);
   map.base = pixelAddress(map);
@@ -64,8 +65,12 @@ ErrorCode beginCodecScreenAccess(Sequence& sequence, PixelMap* out, std::uint8_t
                       : path == DrawingPath::buffered ? sequence.buffer.world
                                                       : nullptr;
   if (!port || !port->isColor()) return parameterError;
-  const ErrorCode result = openPort(sequence, port);
-  if (out) *out = pixelsForCodec(*port, asked || direct ? sequence.otherScreen.load() : nullptr);
+  ErrorCode result = openPort(sequence, port);
+  // A port that is no window's has its regions; one whose window is gone has lost them.
+  if (result == noNativeWindowNotice && port->visibleRegion) result = noError;
+  if (out)
+    *out = pixelsForCodec(*port, result == windowMovedNotice,
+                          asked || direct ? sequence.otherScreen.load() : nullptr);
   const bool failed =
       result == surfaceRefusedError || result == noNativeWindowNotice || result == surfaceLostError;
   if (failed || asked || !direct) return result;

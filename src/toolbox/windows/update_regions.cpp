@@ -8,6 +8,7 @@
 
 #include "drawing/geometry/work_region.h"
 #include "drawing/ports/ports.h"
+#include "drawing/screen/screen_access.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "toolbox/windows/native_geometry.h"
@@ -56,6 +57,7 @@ void validateRect(const Rectangle* area) { change(currentWindow(), area, Subtrac
 
 void endUpdate(ToolboxWindow* window) {
   if (!window || window != updatedWindow) return;
+  const AccessMutexScope nobodyDraws;
   const PointVH origin = originOf(*window);
   OffsetRegion(wholeVisibleRegion, static_cast<std::int16_t>(origin.h - originAtBegin.h),
                static_cast<std::int16_t>(origin.v - originAtBegin.v));
@@ -69,6 +71,7 @@ void beginUpdate(ToolboxWindow* window) {
   CycleScreenAccess(window);
   wholeVisibleRegion = NewEmptyRegion();
   if (!wholeVisibleRegion) return;
+  const AccessMutexScope nobodyDraws;
   updatedWindow = window;
   noteNewVisibleRegion(window);
   convert(window->updateRegion, window, -1);

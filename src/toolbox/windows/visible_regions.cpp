@@ -143,6 +143,7 @@ ErrorCode noticeWindowChange(DrawingPort* port) {
   findWhatShows(info.native, shown);
   const ErrorCode change = changeOf(info, shown);
   if (isInterruptThread()) return change;
+  const AccessMutexScope nobodyDraws;
   const ErrorCode drawingError = globals().drawingError;
   info.arrangement = arrangement;
   follow(window, shown);

@@ -3,6 +3,7 @@
 #include "toolbox/windows/window_list.h"
 
 #include <lumenfold/display.h>
+#include <lumenfold/image_internals.h>
 #include <lumenfold/platform/gdi.h>
 #include <lumenfold/text_utilities.h>
 
@@ -227,9 +228,10 @@ ToolboxWindow* attachPort(HWND native, void* storage, std::uint32_t flags) {
 void detachPort(ToolboxWindow* window) {
   if (!listedWindow(window) || --infoOf(window).useCount > 0) return;
   const WindowInfo& info = infoOf(window);
+  NotifyScreenWatches(&(*globals().mainDevice)->rect);  // frames on their way need the port
   if (info.replacedProcedure) exchangeProcedure(info.native, info.replacedProcedure);
   {
-    const AccessMutexScope nobodyDraws(**(*globals().mainDevice)->access);
+    const AccessMutexScope nobodyDraws;
     unlink(window);
   }
   forgetUpdateOf(window);
