@@ -113,12 +113,13 @@ std::vector<Consumer> PlayingHandler::findConsumers() const {
   if (!track_) return consumers;
   for (std::int32_t index = 1, count = MovieGetTrackCount(movie_); index <= count; ++index) {
     const Track other = MovieGetTrackByIndex(movie_, index);
-    const Media media = other && other != track_ ? TrackGetMedia(other) : nullptr;
-    if (!media) continue;
+    // A track without a media is no error.
+    const InstanceReference handler = other != track_ ? TrackGetMediaHandler(other) : 0;
+    if (!handler) continue;
     for (std::int32_t input = 1, inputs = TrackCountReferences(other, inputSourceReferenceType);
          input <= inputs; ++input)
       if (TrackGetReference(other, inputSourceReferenceType, input) == track_)
-        consumers.push_back({MediaGetHandler(media), input});
+        consumers.push_back({handler, input});
   }
   TrackSetUsesOtherTracks(track_, !consumers.empty());
   return consumers;

@@ -116,6 +116,19 @@ TEST_F(MovieFiles, ASavedMovieComesBackEveryWayWholeOrInPieces) {
   }
 }
 
+TEST_F(MovieFiles, ATrackWithoutMediaDisturbsNoOther) {
+  FileMovie made(spec);
+  addVideoTrack(made);
+  MovieNewTrack(made, 0, 0, 0);
+  made.save();
+  ErrorCode error = noError;
+  const OwnedMovie movie = openMovie(spec, newMovieActive, &error);
+  EXPECT_EQ(error, noError);
+  EXPECT_EQ(MovieGetTrackCount(movie), 2);
+  TaskMovies(movie, 0);
+  EXPECT_EQ(TakeMovieError(), noError);
+}
+
 TEST_F(MovieFiles, AWholeFileInAHandleOpensWithItsSamples) {
   const OwnedHandle data(newHandle(stored::videoFile("aaaabbbb"))),
       reference(newHandleReference(data));
