@@ -186,12 +186,16 @@ std::optional<bool> isDoubled(const CodecDecompressParams& request) {
   return false;
 }
 
-/// The part of the image that lies within the destination's pixels.
+/// The part of the image that lies within the destination's pixels. A row of YUV ends with a whole
+/// pair, even where the last pixel has no other.
 Area roomOf(const CodecDecompressParams& request, int scale) {
-  const Rectangle &all = request.destinationPixMap.bounds, &to = request.destinationRect;
+  const PixelMap& map = request.destinationPixMap;
+  const Rectangle &all = map.bounds, &to = request.destinationRect;
+  const int pairedWidth = std::min((widthOf(all) + 1) & ~1, map.bytesPerRow() / 2);
+  const int right = isYuv(map.format) ? all.left + pairedWidth : all.right;
   const auto from = [scale](int distance) { return (std::max(distance, 0) + scale - 1) / scale; };
   return {request.startLine + from(all.top - to.top), from(all.left - to.left),
-          request.startLine + (all.bottom - to.top) / scale, (all.right - to.left) / scale};
+          request.startLine + (all.bottom - to.top) / scale, (right - to.left) / scale};
 }
 
 std::int32_t startBand(Codec& codec, CodecDecompressParams* request, BandDecodeRecord* band,

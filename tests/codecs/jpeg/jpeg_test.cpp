@@ -225,6 +225,24 @@ TEST(Jpeg, DrawsScaledAndIntoGreys) {
   DestroyHandle(asHandle(description));
 }
 
+TEST(Jpeg, EnlargedItKeepsItsColorToTheLastColumn) {
+  constexpr int width = 31;
+  const TestImage image(width, 16, 0x2080E0);
+  const Bytes stream = jpegOf(image);
+  ImageDescription** const description = describeJpeg(width, 16, stream.size());
+  for (const int scale : {2, 3})
+    for (const std::int16_t left : {0, 16}) {
+      FilmPlayer player(description, pixelFormat::bgra, scale * fixedOne);
+      const Rectangle part{0, left, 16, width};
+      SequenceSetSourceRect(player.sequence, &part);
+      ASSERT_EQ(player.show(stream), noError);
+      const std::uint32_t last = player.world.image().at(scale * width - 1, 8);
+      EXPECT_LE(largestDifference(TestImage(1, 1, last), TestImage(1, 1, 0x2080E0)), 4)
+          << scale << " from " << left;
+    }
+  DestroyHandle(asHandle(description));
+}
+
 // ---- Streams taken apart
 
 /// Where the segment's length stands.
