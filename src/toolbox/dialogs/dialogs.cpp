@@ -119,7 +119,7 @@ ToolboxDialog* createDialog(void* storage, const DialogTemplate& window, const I
 void startDialogManager() {
   makeParameterTexts();
   forgetAlerts();
-  dialogHooks = {reportPainting, reportControlNotice, restoreModalState};
+  dialogHooks = {noteShowing, reportPainting, reportControlNotice, restoreModalState};
 }
 
 void stopDialogManager() {

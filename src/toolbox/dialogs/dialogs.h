@@ -30,6 +30,7 @@ struct DialogItemList {
   std::int16_t pendingItem;  // hit, and not yet taken by the modal loop
   bool ownsRecord;
   bool isModalRunning;
+  bool hasRun;  // a modal loop, since it was shown
 };
 
 /// Both lie in a handle that moves: don't keep them over a call. The first wants a list.
@@ -83,6 +84,7 @@ std::int16_t DialogModalLoop(ToolboxDialog* dialog, ModalFilter filter);
 void DialogReportControlHit(ToolboxWindow* window, ControlHandle control, std::int16_t part,
                             const PointVH* where);
 /// For dialogHooks.
+void noteShowing(ToolboxWindow* dialog);
 void reportPainting(ToolboxWindow* dialog);
 void reportControlNotice(platform::HWND control, std::uint16_t code);
 

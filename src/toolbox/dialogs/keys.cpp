@@ -47,10 +47,13 @@ void moveFocus(ToolboxDialog* dialog, bool backwards) {
   }
 }
 
+/// The period is a character in an event that a client has made, and a key code in all others.
 bool isCancel(const ToolboxEvent* event) {
+  constexpr std::uint8_t periodKey = 0xBE;
   if (!event || event->what != keyDownEvent) return false;
-  const auto character = static_cast<std::uint8_t>(event->message);
-  return character == VK_ESCAPE || (character == '.' && event->modifiers & eventModifier::control);
+  const auto key = static_cast<std::uint8_t>(event->message);
+  return key == VK_ESCAPE ||
+         ((key == '.' || key == periodKey) && event->modifiers & eventModifier::control);
 }
 
 bool checkUserCancel(ToolboxEvent* out) {
@@ -84,7 +87,7 @@ bool handleDialogKey(WPARAM key) {
     moveFocus(dialog, GetAsyncKeyState(VK_SHIFT) < 0);
     return true;
   }
-  const ToolboxEvent event{keyDownEvent, toWord(key), 0, {}, currentModifierKeys()};
+  const ToolboxEvent event{keyDownEvent, translateVirtualKey(key), 0, {}, currentModifierKeys()};
   const int item = isCancel(&event)                 ? dialog->cancelItem
                    : isConfirmingKey(event.message) ? dialog->defaultItem
                                                     : 0;

@@ -103,12 +103,23 @@ void filterEvent(ToolboxDialog* dialog, ToolboxEvent event) {
     updateDialog(dialog);
 }
 
+/// Pumps messages until there is an event, but none behind an item's hit: they may hit another.
+bool waitForEvent(ToolboxDialog* dialog, ToolboxEvent* event) {
+  constexpr std::uint32_t ticksToWait = 5;
+  const std::uint32_t start = GetTickCount60();
+  do {
+    if (EventGetNext(eventMask::all, event)) return true;
+    YieldTimeSlice();
+  } while (openDialogOf(dialog) && !listOf(dialog).pendingItem &&
+           GetTickCount60() - start < ticksToWait);
+  return false;
+}
+
 /// Answers the item that ends the loop, or 0.
 std::int16_t takeTurn(ToolboxDialog* dialog) {
-  constexpr std::uint32_t ticksToWait = 5;
   if (listOf(dialog).pendingItem) return listOf(dialog).pendingItem;
   ToolboxEvent event;
-  const bool found = EventWaitNext(eventMask::all, &event, ticksToWait, nullptr);
+  const bool found = waitForEvent(dialog, &event);
   if (!openDialogOf(dialog) || !listOf(dialog).modalFilter) return 0;
   if (!found) return filterIdleTime(dialog);
   filterEvent(dialog, event);
@@ -136,10 +147,18 @@ const OperationList modalOperations{operations};
 
 }  // namespace
 
+void noteShowing(ToolboxWindow* dialog) {
+  if (const ToolboxDialog* shown = openDialogOf(dialog)) listOf(shown).hasRun = false;
+}
+
 std::int16_t DialogModalLoop(ToolboxDialog* dialog, ModalFilter filter) {
   const WindowPortScope scope;
   const ModalRun run(dialog, filter);
-  EventFlush(eventMask::mouseDown | eventMask::mouseUp | eventMask::keyDown, 0);
+  // What the user did before the dialog showed. Clients run it again for each hit: that is kept.
+  if (!std::exchange(listOf(dialog).hasRun, true)) {
+    EventFlush(eventMask::mouseDown | eventMask::mouseUp | eventMask::keyDown, 0);
+    listOf(dialog).pendingItem = 0;  // which a return among it has hit
+  }
   while (openDialogOf(dialog)) {
     if (const std::int16_t item = takeTurn(dialog)) return item;
     YieldTimeSlice();

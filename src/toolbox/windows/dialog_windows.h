@@ -8,6 +8,8 @@ namespace lumenfold {
 
 /// The dialog manager fills these when it starts.
 struct DialogHooks {
+  /// WM_SHOWWINDOW, before it is passed on.
+  void (*shown)(ToolboxWindow* dialog) = nullptr;
   /// WM_PAINT, when the update region has been taken and before the message is passed on.
   void (*paint)(ToolboxWindow* dialog) = nullptr;
   /// WM_COMMAND, before it is passed on.

@@ -64,7 +64,10 @@ void show(const Message& m) {
   if (m.isForCountedWindow()) replaceFrameBy(m.window);
   if (!m.isForDialog() || !m.wParam) return;
   giveDialogFont(m.window, nullptr);
-  if (ToolboxWindow* dialog = m.record()) takeClassBackground(dialog);
+  ToolboxWindow* const dialog = m.record();
+  if (!dialog) return;
+  takeClassBackground(dialog);
+  if (dialogHooks.shown) dialogHooks.shown(dialog);
 }
 
 void paint(const Message& m) {

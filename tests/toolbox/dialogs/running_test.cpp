@@ -112,6 +112,32 @@ TEST_F(Running, ReturnAndEscapeHitTheirItemsWhileTheseAreActive) {
   EXPECT_EQ(run(), Hits{cancel});
 }
 
+TEST_F(Running, ControlWithPeriodCancelsAndDeleteOnlyDeletes) {
+  constexpr int period = 0xBE;
+  DialogSetItemText(itemControl(dialog, name), CountedString("ab"));
+  user.clickAt(dialogItem(name)).key(platform::VK_HOME);
+  user.key(platform::VK_DELETE, {platform::VK_CONTROL}).key(period, {platform::VK_CONTROL});
+  EXPECT_EQ(run(), (Hits{name, name, cancel}));
+  EXPECT_EQ(itemText(dialog, name), "b");
+}
+
+/// Each character ends the modal loop, and the client runs it again.
+TEST_F(Running, WhatIsTypedAtOnceArrivesWhole) {
+  DialogSelectEditText(dialog, name, 0, 0);
+  user.then([] { platform::desktop::typeText("The quick brown fox\njumps"); });
+  const Hits hits = run();
+  EXPECT_EQ(itemText(dialog, name), "The quick brown fox");
+  EXPECT_EQ(hits.back(), ok);
+
+  dispatchMessages();  // the rest
+  DialogSetItemText(itemControl(dialog, name), CountedString());
+  HideWindowRecord(dialog);
+  ShowWindowRecord(dialog);
+  platform::desktop::typeText("lost\n");
+  user.wait(200).key(VK_ESCAPE);
+  EXPECT_EQ(run(), Hits{cancel}) << "what is typed before it shows is for others";
+}
+
 TEST_F(Running, AListThatHasDroppedDownKeepsReturnAndEscape) {
   constexpr int popUp = greyUserItem + 1;
   DialogAppendItems(dialog, LoadResourceById("DITL"_4cc, 400), appendMethod::overlay);
