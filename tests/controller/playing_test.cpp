@@ -204,6 +204,20 @@ TEST_F(Player, TheMovieFollowsTheThumbAndSnapsBack) {
   EXPECT_EQ(pixel(150, barRow), 0x111111u);
 }
 
+TEST_F(Player, ObeysTheMouseInAWindowWhoseOriginHasMoved) {
+  constexpr int right = 20, down = 10;
+  SetCurrentPort(window);
+  SetPortOrigin(-right, -down);
+  open();
+  const auto bar = [&](int h) { return at(h + right, barRow + down); };
+  for (const FixedPoint expected : {fixedOne, 0}) {
+    user.click(bar(playButton)), run();
+    EXPECT_EQ(rate(), expected);
+  }
+  user.drag(bar(20), bar(150)), run();
+  EXPECT_NEAR(time(), 600, 20);
+}
+
 TEST_F(Player, AHeldStepButtonRepeatsEverFaster) {
   open();
   user.click(at(forwardButton)), run();

@@ -9,6 +9,7 @@
 #include "controller/placing.h"
 #include "controller/playback.h"
 #include "controller/wired/wired.h"
+#include "toolbox/windows/native_geometry.h"
 
 namespace lumenfold::controller {
 namespace {
@@ -123,12 +124,7 @@ std::uint16_t currentModifiers() {
          (keys.isDown(keyCode::alt) ? alt : 0);
 }
 
-PointVH mouseIn(DrawingPort* window) {
-  const InPort port(window);
-  PointVH point = {};
-  GetMousePosition(&point);
-  return point;
-}
+PointVH mouseIn(DrawingPort* window) { return localIn(window, mouseOnScreen()); }
 
 bool handleEvent(Controller& c, const ToolboxEvent* event) {
   c.editing.modifiers = 0;

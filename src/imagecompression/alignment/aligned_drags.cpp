@@ -12,6 +12,7 @@
 #include "frame/operations.h"
 #include "imagecompression/alignment/alignment.h"
 #include "imagecompression/owned.h"
+#include "toolbox/events/events.h"
 
 namespace lumenfold {
 namespace {
@@ -110,24 +111,18 @@ struct Drag {
   }
 };
 
-PointVH mousePosition() {
-  PointVH mouse{};
-  GetMousePosition(&mouse);
-  return mouse;
-}
-
 PointVH dragAlignedGrayRegion(ScanRegion** region, PointVH start, const Rectangle* limit,
                               const Rectangle* slop, std::int16_t axis, void (*action)(),
                               const Rectangle* aligned, const AlignmentProcRecord* client) {
   constexpr std::int32_t ticksPerStep = 2;
   Drag drag{start, axis, *aligned, client, DragLimits(*limit, *slop), Outline(region)};
   do {
-    drag.follow(mousePosition());
+    drag.follow(mouseInPort());
     if (action) action();
     if (globals().dialogStep) globals().dialogStep();
     DelayTicks(ticksPerStep, nullptr);
   } while (IsMouseButtonDown());
-  return drag.limits.inSlop(mousePosition()) ? drag.distance : releasedOutside;
+  return drag.limits.inSlop(mouseInPort()) ? drag.distance : releasedOutside;
 }
 
 void dragAlignedWindow(ToolboxWindow* window, PointVH start, const Rectangle* bounds,

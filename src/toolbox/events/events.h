@@ -17,6 +17,10 @@ std::uint16_t currentModifierKeys();
 /// For events of messages. Control with alt sets only its own bit.
 std::uint16_t messageModifierKeys();
 
+/// The mouse in the current port's own coordinates, for tracking loops: GetMousePosition knows
+/// nothing of an origin that has moved.
+PointVH mouseInPort();
+
 /// With the time, the mouse and the modifier keys as they are now.
 ToolboxEvent eventOfNow(std::uint16_t what, Word message);
 

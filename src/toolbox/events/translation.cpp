@@ -45,6 +45,12 @@ std::uint16_t messageModifierKeys() {
              : keys;
 }
 
+PointVH mouseInPort() {
+  PointVH mouse = mouseOnScreen();
+  GlobalToLocalPoint(&mouse);
+  return mouse;
+}
+
 /// Message times wrap sooner than ticks do, so only the message's age counts.
 std::uint32_t ticksAt(std::uint32_t messageTime) {
   const std::uint64_t now = clockMilliseconds();

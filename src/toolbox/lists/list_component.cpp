@@ -9,6 +9,7 @@
 #include "frame/memory.h"
 #include "toolbox/controls/child_windows.h"
 #include "toolbox/controls/port_scopes.h"
+#include "toolbox/events/events.h"
 #include "toolbox/lists/cells.h"
 #include "toolbox/lists/list_manager.h"
 
@@ -187,8 +188,7 @@ class ListComponent {
   int columnUnderMouse(int row) const {
     if (columnCount() < 2) return 0;
     const WindowPortScope port((*list_)->window);
-    PointVH mouse{};
-    GetMousePosition(&mouse);
+    const PointVH mouse = mouseInPort();
     for (int column = 0; column < columnCount(); ++column)
       if (isInside(mouse, rectangleOfCell(cellAt(row, column)))) return column;
     return -1;

@@ -11,6 +11,7 @@
 
 #include "frame/operations.h"
 #include "frame/system_services.h"
+#include "toolbox/events/events.h"
 #include "toolbox/text_edit/showing.h"
 #include "toolbox/text_edit/style_runs.h"
 
@@ -68,9 +69,7 @@ void followMouse(const OpenText& edit, int tracked, bool byWords) {
   constexpr std::uint32_t pause = 10;  // milliseconds; also the pace of scrolling
   scrollToMouse(edit);
   for (; IsMouseButtonDown(); platform::sleepOnClock(pause)) {
-    PointVH mouse{};
-    GetMousePosition(&mouse);
-    const int offset = offsetOfPoint(edit, mouse);
+    const int offset = offsetOfPoint(edit, mouseInPort());
     if (offset != edit->lastClickOffset) edit->lastClickOffset = -1;
     scrollToMouse(edit);
     if (std::exchange(tracked, offset) != offset)

@@ -7,6 +7,7 @@
 
 #include "drawing/geometry/rectangles.h"
 #include "frame/operations.h"
+#include "toolbox/events/events.h"
 #include "toolbox/text_edit/style_runs.h"
 
 namespace lumenfold::text_edit {
@@ -209,8 +210,7 @@ void scrollToOffset(const OpenText& edit, int offset, Side side) {
 
 void scrollToMouse(const OpenText& edit) {
   if (!edit.has(autoViewFeature)) return;
-  PointVH mouse{};
-  GetMousePosition(&mouse);
+  const PointVH mouse = mouseInPort();
   int step = edit->lineHeight;
   if (edit.isStyled()) {
     const int line = lineOfVertical(edit, std::min(mouse.v, edit->destination.bottom));

@@ -15,6 +15,7 @@
 #include "toolbox/controls/control_manager.h"
 #include "toolbox/controls/port_scopes.h"
 #include "toolbox/controls/sliders/sliders.h"
+#include "toolbox/events/events.h"
 
 namespace lumenfold {
 
@@ -24,12 +25,6 @@ constexpr PointVH pointOfHitTest(Word parameter) {
 
 inline ScanRegion** regionOf(Word parameter) {
   return fromWord<ScanRegion**>(parameter & ~thumbRegionFlag);
-}
-
-inline PointVH mouseInPort() {
-  PointVH mouse{};
-  GetMousePosition(&mouse);
-  return mouse;
 }
 
 /// Looking at the button may run the client, who may dispose of the control.
