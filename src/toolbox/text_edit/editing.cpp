@@ -84,7 +84,7 @@ void type(const OpenText& edit, char character) {
   toggleHighlight(edit);
   keepStyleOfSelection(edit);
   replaceSelection(edit, {&character, 1}, nullStyle(edit));
-  scrollToOffset(edit, edit->selectionStart, character == '\r' ? Side::later : Side::earlier);
+  scrollToOffset(edit, edit->selectionStart, Side::earlier);
 }
 
 void key(std::int16_t code, TextEditHandle handle) {
@@ -119,14 +119,16 @@ void reloadPrivateScrap() {
   globals().textEditScrapLength = in16Bits(std::max(count, 0));
 }
 
-void copySelection(const OpenText& edit) {
+/// False while another program has the clipboard.
+bool copySelection(const OpenText& edit) {
   const Span selection = edit.selection();
   const std::string text(edit.text().substr(selection.start, selection.length()));
   const std::vector<std::uint8_t> styles =
       edit.isStyled() ? scrapBytes(stylesOf(edit, selection)) : std::vector<std::uint8_t>{};
   const ScrapItem items[] = {{textType, bytesOf(text)}, {stylesType, styles}};
-  putScrapItems(std::span(items, edit.isStyled() ? 2 : 1));
+  if (putScrapItems(std::span(items, edit.isStyled() ? 2 : 1)) != noError) return false;
   reloadPrivateScrap();
+  return true;
 }
 
 template <bool Copies, bool Deletes>
@@ -134,8 +136,7 @@ void takeSelection(TextEditHandle handle) {
   const OpenText edit(handle);
   if (edit.selection().isEmpty()) return;
   if (edit.isStyled()) setNullStyle(edit, stylesOf(edit, edit.selection()));
-  if (Copies) copySelection(edit);
-  if (!Deletes) return;
+  if ((Copies && !copySelection(edit)) || !Deletes) return;
   hideSelection(edit);
   redrawChange(edit, removeSelection(edit));
   showSelection(edit);

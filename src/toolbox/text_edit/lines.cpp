@@ -103,7 +103,8 @@ int lineOfOffset(const OpenText& edit, int offset, Side side) {
   const int count = edit->lineCount;
   if (offset <= 0 || count == 0) return 0;
   if (offset >= edit->lineStarts[count]) return edit.text().ends_with('\r') ? count : count - 1;
-  return storedLineOf(edit, side == Side::later ? offset : offset - 1);
+  const bool belongsToLater = side == Side::later || edit.text()[offset - 1] == '\r';
+  return storedLineOf(edit, belongsToLater ? offset : offset - 1);
 }
 
 int lineOfVertical(const OpenText& edit, int v) {

@@ -259,8 +259,28 @@ TEST_P(PlainAndStyled, ScrollsAndKeepsTheSelectionInView) {
   }
   TextEditScroll(0, -200, edit);
   TextEditShowSelection(edit);
-  EXPECT_EQ(TextEditPointAtOffset(2, edit).v, TextEditLinesHeight(1, 0, edit))
-      << "the end of line 0";
+  EXPECT_EQ(TextEditPointAtOffset(2, edit).v, TextEditLinesHeight(0, 0, edit));
+}
+
+TEST_P(PlainAndStyled, TheCaretBeginsANewLineBehindAReturnAndEndsTheOldOneWhereItWraps) {
+  const platform::StoppedClock clock;
+  const Editor edit(GetParam(), "ab\rThe quick brown fox jumps over the dog");
+  TextEditActivate(edit);
+  const auto pressAt = [&edit](int offset, std::int16_t key) {
+    TextEditSetSelection(offset, offset, edit);
+    TextEditKey(key, edit);
+  };
+  const int wrap = edit->lineStarts[2], height = TextEditLinesHeight(0, 0, edit);
+  const std::pair<std::function<void()>, Selection> cases[] = {
+      {[&] { TextEditClick(edit.middleOf(3), false, edit); }, {3, 1}},
+      {[&] { pressAt(2, editRight); }, {3, 1}},
+      {[&] { pressAt(4, editLeft); }, {3, 1}},
+      {[&] { pressAt(wrap - 1, editRight); }, {wrap, 1}},
+      {[&] { pressAt(4, editBackspace); }, {3, 1}}};
+  for (const auto& [act, caret] : cases) {
+    act();
+    EXPECT_EQ(Selection(edit->selectionStart, edit->caret.top / height), caret) << &act;
+  }
 }
 
 TEST(TextEdit, ShowsCaretHighlightAndOutlineOnlyWhenItShould) {
@@ -325,6 +345,17 @@ TEST(TextEdit, CutAndPasteCarryStylesBetweenRecords) {
   TextEditSetStyle(styleFace, &bold, true, to);
   to.type("xy");
   EXPECT_EQ(to.styleAt(2).face * 10 + to.styleAt(3).face, boldFace * 10);
+}
+
+TEST(TextEdit, CutsNothingThatTheClipboardDoesNotTake) {
+  const Editor edit(false, "kept");
+  TextEditSetSelection(0, 4, edit);
+  desktop::holdClipboard(true);
+  TextEditCut(edit);
+  desktop::holdClipboard(false);
+  EXPECT_EQ(edit.text(), "kept");
+  TextEditCut(edit);
+  EXPECT_EQ(edit.text(), "");
 }
 
 TEST(TextEdit, RefusesTooMuchTextAndDamagedStyles) {
