@@ -98,7 +98,7 @@ inline constexpr Operation<0x2a, 52, std::int16_t(ToolboxWindow*)> GetWindowKind
 /// The first visible one, or null; never the desktop or the application frame.
 inline constexpr Operation<0x2a, 35, ToolboxWindow*()> GetFrontWindow;
 inline constexpr Operation<0x2a, 28, void(ToolboxWindow*)> BringWindowToFront;
-/// Null: behind all.
+/// Null: behind all. If it was active, the window that is in front now becomes so.
 inline constexpr Operation<0x2a, 34, void(ToolboxWindow*, ToolboxWindow* behind)> SendWindowBehind;
 
 inline constexpr Operation<0x2a, 29, void(ToolboxWindow*)> HideWindowRecord;

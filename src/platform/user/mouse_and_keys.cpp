@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/gdi/screen.h"
 #include "platform/user/input_state.h"
 #include "platform/user/messages/queues.h"
 
@@ -83,10 +84,14 @@ void setInputScript(std::function<void()> script) {
 
 // ---- The mouse
 
+/// A drag may leave the machine's window, but the mouse stays on the desktop, and with it what is
+/// dragged.
 void moveMouse(int x, int y) {
   const auto lock = lockGdi();
   Input& now = input();
-  if (std::exchange(now.mouse, {x, y}) == POINT{x, y}) return;
+  const POINT place{std::clamp(x, 0, screen().mode.width - 1),
+                    std::clamp(y, 0, screen().mode.height - 1)};
+  if (std::exchange(now.mouse, place) == place) return;
   if (!now.deeds.empty() && now.deeds.back().key == 0) now.deeds.pop_back();
   addDeed(0, false);
 }

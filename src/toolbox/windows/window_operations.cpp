@@ -61,10 +61,15 @@ void bringToFront(ToolboxWindow* window) {
 
 void sendBehind(ToolboxWindow* window, ToolboxWindow* behind) {
   if (!listedWindow(window) || (behind && !listedWindow(behind))) return;
+  const HWND native = infoOf(window).native;
   moveBehindInList(window, behind);
-  platform::SetWindowPos(infoOf(window).native,
-                         behind ? infoOf(behind).native : platform::HWND_BOTTOM, 0, 0, 0, 0,
+  platform::SetWindowPos(native, behind ? infoOf(behind).native : platform::HWND_BOTTOM, 0, 0, 0, 0,
                          platform::SWP_NOSIZE | platform::SWP_NOMOVE | platform::SWP_NOACTIVATE);
+  // Only a window that becomes active comes to the front: this one mustn't stay so behind others.
+  ToolboxWindow* const front = GetFrontWindow();
+  if (platform::GetActiveWindow() == native && front != window &&
+      platform::IsWindowEnabled(nativeWindowOf(front)))
+    BringWindowToFront(front);
 }
 
 void hideWindow(ToolboxWindow* window) {

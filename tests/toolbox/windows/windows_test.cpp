@@ -146,6 +146,18 @@ TEST(Windows, ComeForwardByAClickAndGetBackWhatWasCovered) {
   SendWindowBehind(back, nullptr);
   EXPECT_EQ(GetFrontWindow(), front);
   EXPECT_EQ(platform::WindowFromPoint({250, 160}), front.native());
+  const std::function<void()> waysBack[] = {[&] {
+                                              user.click(pointIn(back, {5, 7})), user.finish();
+                                            },
+                                            [&] { BringWindowToFront(back); }};
+  for (const auto& comeBack : waysBack) {
+    comeBack();
+    ToolboxWindow* found = nullptr;
+    FindWindowAtPoint({160, 250}, &found);
+    EXPECT_TRUE(GetFrontWindow() == back && found == back) << &comeBack - waysBack;
+    EXPECT_EQ(platform::WindowFromPoint({250, 160}), back.native());
+    SendWindowBehind(back, nullptr);
+  }
 }
 
 TEST(Windows, AreDraggedSizedAndClosedByTheirFrames) {
@@ -192,6 +204,14 @@ TEST(Windows, AreDraggedSizedAndClosedByTheirFrames) {
   EXPECT_EQ(found, back);
   EXPECT_EQ(FindWindowAtPoint({700, 700}, &found), inNoWindow);
   EXPECT_EQ(found, nullptr);
+}
+
+TEST(Windows, StayWithinTheMousesReach) {
+  DesktopUser user;
+  const TestWindow window({100, 100, 200, 260});
+  user.drag(window.caption(), {250, -200}).drag({250, 0}, {250, 120});
+  user.finish();
+  EXPECT_EQ(window.caption().y, 120);
 }
 
 TEST(Windows, ShowOnlyWhatIsToBeUpdatedDuringAnUpdate) {
