@@ -60,7 +60,7 @@ RowRange ScreenCopy::copyChangedRows(const Raster& raster) {
 }
 
 RowRange ScreenCopy::followCursor() {
-  hasOwnCursor_ = input().cursor != nullptr;
+  hasOwnCursor_ = input().cursor || input().cursorLevel < 0;
   const CursorObject* const cursor = shownCursor();
   const POINT mouse = input().mouse;
   if (cursor == cursor_ && mouse.x == mouse_.x && mouse.y == mouse_.y) return {};

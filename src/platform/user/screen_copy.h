@@ -27,7 +27,7 @@ class ScreenCopy {
   RowRange refresh();
   const desktop::Image& image() const { return image_; }
 
-  /// Whether a cursor has been set, also one that is hidden now.
+  /// Whether a cursor has been set or hidden: then the machine shows none of its own.
   bool hasOwnCursor() const { return hasOwnCursor_; }
 
  private:

@@ -14,6 +14,7 @@
 #include "platform/gdi/direct_draw.h"
 #include "platform/gdi/printer.h"
 #include "platform/system/modules.h"
+#include "platform/user/screen_copy.h"
 #include "support/native_windows.h"
 
 using namespace lumenfold::platform;
@@ -165,6 +166,21 @@ TEST_F(Desktop, TheCursorFollowsTheMouseAndLeavesThePixelsAlone) {
   desktop::setInputScript({});
   EXPECT_EQ(SetCursor(before), cursor);
   EXPECT_TRUE(DestroyCursor(cursor));
+}
+
+TEST_F(Desktop, TheMachinesPointerGivesWayToACursorThatIsSetOrHidden) {
+  const HCURSOR before = SetCursor(nullptr);
+  ScreenCopy copy;
+  copy.refresh();
+  EXPECT_FALSE(copy.hasOwnCursor());
+  ShowCursor(false);
+  copy.refresh();
+  EXPECT_TRUE(copy.hasOwnCursor());
+  ShowCursor(true);
+  SetCursor(LoadCursorA(nullptr, IDC_ARROW));
+  copy.refresh();
+  EXPECT_TRUE(copy.hasOwnCursor());
+  SetCursor(before);
 }
 
 TEST_F(Desktop, PagesBecomeFilesInThePrintersFolderOnly) {
