@@ -151,7 +151,7 @@ std::int32_t listSetDefinition(ListDefinitionProc procedure, ListHandle list) {
 std::int16_t listAddRows(std::int16_t count, std::int16_t row, ListHandle list) {
   if (!list || count < 1) return 0;
   const Rectangle bounds = (*list)->dataBounds;
-  if (!hasCell(list, {row, 0})) row = bounds.bottom;
+  if (!hasCell(list, {row, bounds.left})) row = bounds.bottom;
   const int added = count * widthOf(bounds), at = indexOf({row, bounds.left}, bounds);
   if (bounds.bottom + count > INT16_MAX || endIndexOf(bounds) + added >= mostEntries) return -1;
   const std::vector<std::uint16_t> entries(added, Cells(list).offset(at));

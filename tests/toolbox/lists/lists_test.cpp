@@ -88,7 +88,7 @@ TEST_F(Lists, StayEqualToAVectorOfRows) {
       Cell& model = row < size ? rows[row][column] : outside;
       const std::string data(random() % 6, static_cast<char>('a' + step % 26));
       if (deed < 18) {
-        const int at = bounds.left == 0 ? std::min(row, size) : size;
+        const int at = std::min(row, size);
         ASSERT_EQ(ListAddRows(count, cell.v, list), bounds.top + at);
         rows.insert(rows.begin() + at, count, std::vector<Cell>(columns));
       } else if (deed < 32) {
