@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <lumenfold/dialogs.h>
 #include <lumenfold/errors.h>
 #include <lumenfold/menus.h>
 
@@ -161,6 +162,33 @@ TEST_F(Controls, LittleArrowsStepWithAnAction) {
   user.click(up).click(up).click(up).click(down);
   user.finish();
   EXPECT_EQ(calls, (std::vector{-1, 0, 0, -1}));
+}
+
+/// The alert takes the release of the button, and whatever else the user does before it has gone.
+TEST_F(Controls, LetGoOfTheMouseWhenTheClientRaisesAnAlert) {
+  const CompiledResources resources(R"(alert 1 { bounds 300 300 400 500 }
+                                       items 1 { button 60 100 84 180 "OK" })");
+  static std::function<void()> onAction;
+  const auto raiseAlert = [] { EXPECT_EQ(AlertRunNoIcon(1, nullptr), 1); };
+  const ControlHandle arrows = sheet.add(ids::littleArrows, {40, 30, 64, 46}, "", 0, 0, 9);
+  const ControlHandle button = sheet.add(ids::pushButton, {100, 30, 120, 100}, "Next");
+  ControlSetAction(arrows, [](ControlHandle control, std::int16_t) {
+    calls.push_back(ControlGetValue(control));
+    onAction();
+  });
+  for (const int alertAt : {1, 3}) {  // at the press, and while it repeats
+    ControlSetValue(arrows, 0);
+    calls.clear(), sheet.heard.clear();
+    onAction = [=] {
+      if (std::ssize(calls) == alertAt) raiseAlert();
+    };
+    user.press(sheet.at(38, 45)).waitUntil([=] { return std::ssize(calls) == alertAt; });
+    user.release().key(VK_RETURN).wait(1000).click(pointIn(sheet, {110, 50}));
+    user.finish();
+    EXPECT_EQ(ControlGetValue(arrows), alertAt);
+    EXPECT_EQ(std::ranges::count(sheet.heard, toWord(nativeWindowOfControl(button)), &MSG::lParam),
+              1);
+  }
 }
 
 TEST_F(Controls, EditTextOffersItsInputToTheFilter) {

@@ -79,10 +79,10 @@ class Button final : public Control {
   void followPress(POINT start) {
     SetFocus(window());
     change(pressed_, true);
-    followMouse(window(), start, [this](POINT mouse, bool) {
+    const bool released = followMouse(window(), start, [this](POINT mouse, bool) {
       change(pressed_, contains(client(), inClient(window(), mouse)));
     });
-    release();
+    released ? release() : change(pressed_, false);
   }
 
   void release() {

@@ -73,24 +73,26 @@ void Control::notify(std::uint16_t code) const {
                reinterpret_cast<LPARAM>(window_));
 }
 
-POINT followMouse(HWND window, POINT start, const std::function<void(POINT, bool)>& follow) {
+bool followMouse(HWND window, POINT start, const std::function<void(POINT, bool)>& follow) {
   constexpr std::uintptr_t repeatTimer = 0xFFFE;
   constexpr std::uint32_t firstPause = 400, laterPause = 50;
   const InputGrab grab(window);
   SetTimer(window, repeatTimer, firstPause, nullptr);
   POINT mouse = start;
-  while (const std::optional<MSG> message = grab.next()) {
+  bool released = false;
+  while (!released) {
+    const std::optional<MSG> message = grab.nextWhilePressed();
+    if (!message) break;
     if (message->message == WM_TIMER && message->hwnd == window && message->wParam == repeatTimer) {
       SetTimer(window, repeatTimer, laterPause, nullptr);
       follow(mouse, true);
     } else if (!grab.dispatchUnlessInput(*message)) {
-      if (message->message != WM_MOUSEMOVE && message->message != WM_LBUTTONUP) continue;
-      follow(mouse = message->pt, false);
-      if (message->message == WM_LBUTTONUP) break;
+      released = message->message == WM_LBUTTONUP;
+      if (released || message->message == WM_MOUSEMOVE) follow(mouse = message->pt, false);
     }
   }
   KillTimer(window, repeatTimer);
-  return mouse;
+  return released;
 }
 
 POINT onScreen(HWND window, POINT point) {

@@ -95,8 +95,9 @@ WNDCLASSA describeControl(const char* name, std::uint32_t style = 0) {
 }
 
 /// Until the button goes up: tells where on the screen the mouse is whenever it has moved, and, as
-/// a key repeats, when it is time to do a step again. Answers where it went up.
-POINT followMouse(HWND window, POINT start, const std::function<void(POINT, bool repeat)>& follow);
+/// a key repeats, when it is time to do a step again. False when something has come in between,
+/// such as an alert of the client's, and the button went up elsewhere.
+bool followMouse(HWND window, POINT start, const std::function<void(POINT, bool repeat)>& follow);
 
 POINT onScreen(HWND window, POINT inClient);
 POINT inClient(HWND window, POINT onScreen);

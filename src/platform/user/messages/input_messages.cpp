@@ -191,12 +191,17 @@ InputGrab::~InputGrab() {
 }
 
 std::optional<MSG> InputGrab::next() const {
-  if (withWindow(window_, [](WindowObject& w) { return w.queue; }) != ownQueue())
+  if (withWindow(window_, [](WindowObject& w) { return w.queue; }) != ownQueue() ||
+      attentionNow().grab != window_)
     return std::nullopt;
   const MSG message = waitForMessage();
   if (message.message != WM_SYSCOMMAND || message.wParam != SC_CLOSE) return message;
   PostMessageA(message.hwnd, message.message, message.wParam, message.lParam);
   return std::nullopt;
+}
+
+std::optional<MSG> InputGrab::nextWhilePressed() const {
+  return GetKeyState(VK_LBUTTON) < 0 ? next() : std::nullopt;
 }
 
 bool InputGrab::dispatchUnlessInput(const MSG& message) const {

@@ -87,8 +87,11 @@ class InputGrab {
   ~InputGrab();
   InputGrab(const InputGrab&) = delete;
 
-  /// Waits for the thread's next message. None when the window is gone or asked to close.
+  /// Waits for the thread's next message. None when the window is gone, asked to close, or has been
+  /// disabled: then a dialog has taken the input over.
   std::optional<MSG> next() const;
+  /// The same for drags. None too when the button went up in the hands of somebody in between.
+  std::optional<MSG> nextWhilePressed() const;
   /// False for mouse and key messages, which are the caller's business.
   bool dispatchUnlessInput(const MSG& message) const;
 

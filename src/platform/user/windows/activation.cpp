@@ -137,6 +137,7 @@ bool EnableWindow(HWND window, bool enable) {
   if (wasEnabled == enable) return !wasEnabled;
   withWindow(window, [](WindowObject& w) { w.style ^= WS_DISABLED; });
   if (!enable && isOrHolds(window, GetCapture())) ReleaseCapture();
+  if (!enable && isOrHolds(window, read(&Attention::grab))) exchange(&Attention::grab, nullptr);
   if (!enable && GetWindowLongA(window, GWL_STYLE) & WS_CHILD) handInputOn(window);
   SendMessageA(window, WM_ENABLE, enable, 0);
   return !wasEnabled;

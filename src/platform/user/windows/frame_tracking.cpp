@@ -30,7 +30,7 @@ RECT followMouse(HWND window, const RECT& before, std::int32_t part, POINT start
   RECT now = before;
   for (;;) {
     showOutline(now != before ? now : RECT{});
-    const std::optional<MSG> message = grab.next();
+    const std::optional<MSG> message = grab.nextWhilePressed();
     showOutline({});
     if (!message || (message->message == WM_KEYDOWN && message->wParam == VK_ESCAPE)) return before;
     if (grab.dispatchUnlessInput(*message)) continue;
@@ -64,7 +64,7 @@ bool trackBox(HWND window, std::int32_t box) {
   const InputGrab grab(window);
   show(true);
   bool inside = false;
-  while (const std::optional<MSG> message = grab.next()) {
+  while (const std::optional<MSG> message = grab.nextWhilePressed()) {
     if (grab.dispatchUnlessInput(*message)) continue;
     inside =
         withWindow(window, [&](WindowObject& w) { return hitTestFrame(w, message->pt); }) == box;
