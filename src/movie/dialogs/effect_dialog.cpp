@@ -277,7 +277,7 @@ struct EffectDialog {
     return false;
   }
 
-  // ---- Events. An edit text cuts, copies and pastes by itself: the edit menu only counts as ours.
+  // ---- Events. The edit menu's keys are taken, but there is nothing that they cut or paste.
 
   bool offerToEffect(ToolboxEvent event) const {
     return effect_.instance &&

@@ -89,6 +89,13 @@ void redrawChild(HWND window) {
   UpdateWindow(window);
 }
 
+void eraseChild(HWND window, HDC context) {
+  const RECT all = clientAreaOf(window);
+  const HBRUSH ground = CreateSolidBrush(classBackground(GetParent(window)));
+  FillRect(context, &all, ground);
+  DeleteObject(ground);
+}
+
 RECT clientAreaOf(HWND window) {
   RECT area{};
   GetClientRect(window, &area);

@@ -78,6 +78,8 @@ void moveChild(platform::HWND window, int left, int top);
 void sizeChild(platform::HWND window, int width, int height);
 void placeChild(platform::HWND window, const Rectangle& place);
 void redrawChild(platform::HWND window);
+/// With what its parent's class is erased with.
+void eraseChild(platform::HWND window, platform::HDC context);
 platform::RECT clientAreaOf(platform::HWND window);
 platform::HFONT fontOf(platform::HWND window);
 

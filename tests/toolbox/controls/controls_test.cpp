@@ -116,6 +116,21 @@ TEST_F(Controls, ShowHideAndMoveWithTheirPixels) {
   }
 }
 
+TEST_F(Controls, ChangedAndDrawnAgainShowNothingOfBefore) {
+  const ControlHandle group = sheet.add(ids::groupBox, place, "A long title");
+  const ControlHandle icon = sheet.add(ids::icon, {100, 30, 132, 62}, "", 0, 0, 1);
+  const std::vector<std::uint32_t> withIcon = sheet.pixels({100, 30, 132, 62});
+  ControlSetTitle(group, CountedString("A"));
+  ControlDraw(icon);
+  const std::vector<std::uint32_t> after = sheet.pixels(surroundings);
+  EXPECT_TRUE(sheet.pixels({100, 30, 132, 62}) == withIcon);
+  ControlDispose(group);
+  InvalidateRect(sheet.native(), nullptr, true);
+  dispatchMessages();
+  sheet.add(ids::groupBox, place, "A");
+  EXPECT_TRUE(sheet.pixels(surroundings) == after);
+}
+
 TEST_F(Controls, APictureThatEndsWithinItsFrameShowsNothing) {
   const CompiledResources resources("data 'PICT' 1 { shorts 0 5 5 25 }");
   ASSERT_NE(sheet.add(ids::picture, place, "", 0, 0, 1), nullptr);

@@ -138,19 +138,22 @@ class Button final : public Control {
   }
 
   /// What lies within is left alone: other controls are there.
-  void paintGroup(HDC context) const {
+  void paintGroup(HDC context) {
     constexpr int indent = 7, margin = 3;
     RECT frame = client();
     frame.top = lineHeight() / 2;
+    look::fill(context, groupLabel_, COLOR_BTNFACE);  // it may have been longer
     look::drawBevel(context, frame, look::Bevel::etched);
+    groupLabel_ = {};
     if (title().empty()) return;
     const int width = look::labelWidth(title(), DT_LEFT, font()) + 2 * margin;
-    const RECT label{indent, 0, std::min(indent + width, frame.right - indent), lineHeight()};
-    look::fill(context, label, COLOR_BTNFACE);
-    look::drawLabel(context, label, title(), textColor(COLOR_BTNTEXT), DT_CENTER, font());
+    groupLabel_ = {indent, 0, std::min(indent + width, frame.right - indent), lineHeight()};
+    look::fill(context, groupLabel_, COLOR_BTNFACE);
+    look::drawLabel(context, groupLabel_, title(), textColor(COLOR_BTNTEXT), DT_CENTER, font());
   }
 
   bool checked_ = false, pressed_ = false;
+  RECT groupLabel_{};  // as it was last painted
 };
 
 class StaticText final : public Control {

@@ -24,6 +24,7 @@ class Icon : public ControlKind {
     constexpr SystemIcon icons[] = {IDI_HAND, IDI_ASTERISK, IDI_EXCLAMATION};
     if (m.number == WM_PAINT) {
       const PaintScope paint(m.window);
+      eraseChild(m.window, paint.context());  // its edge mixes with what is there
       if (number_ < std::size(icons))
         DrawIcon(paint.context(), 0, 0, LoadIconA(nullptr, icons[number_]));
     }

@@ -36,22 +36,15 @@ class StaticText : public ControlKind {
   Answer answer(const ChildMessage& m) {
     MSG waiting;
     if (m.number == WM_ERASEBKGND) {
-      erase(m.window, fromWord<HDC>(static_cast<Word>(m.wParam)));
+      eraseChild(m.window, fromWord<HDC>(static_cast<Word>(m.wParam)));
       return 1;
     }
-    if (m.number == WM_SETTEXT) erase(m.window, ChildContext(m.window));
+    if (m.number == WM_SETTEXT) eraseChild(m.window, ChildContext(m.window));
     if (m.number == WM_PAINT) paint(m.window);
     if (m.number == showLater_ && record().visible &&
         !PeekMessageA(&waiting, m.window, WM_SHOWWINDOW, WM_SHOWWINDOW, PM_NOREMOVE | peekPastQuit))
       ShowWindow(m.window, SW_SHOW);
     return {};
-  }
-
-  static void erase(HWND window, HDC context) {
-    const RECT all = clientAreaOf(window);
-    const HBRUSH ground = CreateSolidBrush(classBackground(GetParent(window)));
-    FillRect(context, &all, ground);
-    DeleteObject(ground);
   }
 
   /// Onto the parent: a text that is too high sticks out above its window.
