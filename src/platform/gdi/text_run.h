@@ -5,11 +5,9 @@
 
 #include "platform/gdi/font_faces.h"
 #include "platform/gdi/gdi_state.h"
+#include "platform/system/code_page.h"
 
 namespace lumenfold::platform {
-
-/// Of code page 1252.
-std::u32string charactersOf(const char* text, std::int32_t count);
 
 /// A context's font at the scale of its transform.
 class TextFont {

@@ -7,7 +7,7 @@
 #include <bit>
 #include <utility>
 
-#include "platform/gdi/text_run.h"
+#include "platform/system/code_page.h"
 #include "platform/user/input_state.h"
 
 namespace lumenfold::platform::host {
@@ -49,14 +49,6 @@ char32_t takeCharacter(std::string_view& utf8) {
   char32_t character = first & 0x7F >> leadingOnes;
   for (const char each : bytes.substr(1)) character = character << 6 | (each & 0x3F);
   return character;
-}
-
-/// 0 for one that the code page doesn't have.
-char inCodePage(char32_t character) {
-  for (int code = ' '; code <= 0xFF; ++code)
-    if (const char byte = static_cast<char>(code); charactersOf(&byte, 1)[0] == character)
-      return byte;
-  return 0;
 }
 
 }  // namespace

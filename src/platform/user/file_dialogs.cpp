@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "platform/system/code_page.h"
 #include "platform/system/files.h"
 #include "platform/user/controls/list_box.h"
 #include "platform/user/modal_window.h"
@@ -146,9 +147,17 @@ class FileDialog final : public ModalWindow {
     SendMessageA(hookWindow_, WM_NOTIFY, 0, reinterpret_cast<LPARAM>(&notice));
   }
 
-  void offerName(const std::string& name) const {
-    SetWindowTextA(name_, name.c_str());
+  void offerName(const std::string& name) {
+    offered_ = name;
+    SetWindowTextA(name_, textOfHostName(name).c_str());
     SendMessageA(name_, EM_SETSEL, 0, -1);
+  }
+
+  /// What is offered and not changed counts as it is, for the field may not be able to show it.
+  std::string nameInField() const {
+    std::string text(GetWindowTextLengthA(name_), 0);
+    GetWindowTextA(name_, text.data(), static_cast<std::int32_t>(text.size() + 1));
+    return text == textOfHostName(offered_) ? offered_ : hostNameOfText(text);
   }
 
   // ---- Folders
@@ -159,7 +168,7 @@ class FileDialog final : public ModalWindow {
     SendMessageA(folders_, CB_RESETCONTENT, 0, 0);
     for (std::size_t at = 0, end; (end = folder_.find('\\', at)) != folder_.npos; at = end + 1) {
       wayDown_.push_back(folder_.substr(0, end + 1));
-      addRow(folders_, CB_ADDSTRING, folder_.substr(at, end - at));
+      addRow(folders_, CB_ADDSTRING, textOfHostName(folder_.substr(at, end - at)));
     }
     SendMessageA(folders_, CB_SETCURSEL, wayDown_.size() - 1, 0);
     listEntries();
@@ -178,7 +187,7 @@ class FileDialog final : public ModalWindow {
     std::stable_partition(entries_.begin(), entries_.end(),
                           [](const Entry& each) { return each.isFolder; });
     SendMessageA(list_, LB_RESETCONTENT, 0, 0);
-    for (const Entry& entry : entries_) addRow(list_, LB_ADDSTRING, entry.name);
+    for (const Entry& entry : entries_) addRow(list_, LB_ADDSTRING, textOfHostName(entry.name));
   }
 
   const Entry* selectedEntry() const {
@@ -189,11 +198,10 @@ class FileDialog final : public ModalWindow {
   /// A folder that is selected counts while the list has the focus; else the name field.
   std::string chosenPath() const {
     const Entry* const entry = selectedEntry();
-    std::string typed(GetWindowTextLengthA(name_), 0);
-    GetWindowTextA(name_, typed.data(), static_cast<std::int32_t>(typed.size() + 1));
-    if (entry && entry->isFolder && (GetFocus() == list_ || typed.empty()))
+    const std::string name = nameInField();
+    if (entry && entry->isFolder && (GetFocus() == list_ || name.empty()))
       return folder_ + entry->name;
-    return typed.empty() ? "" : resolved(folder_, typed);
+    return name.empty() ? "" : resolved(folder_, name);
   }
 
   // ---- Answers
@@ -214,7 +222,7 @@ class FileDialog final : public ModalWindow {
     const Entry& entry = entries_[row.itemID];
     drawSymbol(row.hDC, {row.rcItem.left + 3, row.rcItem.top + 1}, entry.isFolder);
     row.rcItem.left += 20;
-    drawTextRow(row, entry.name, look::plainFont());
+    drawTextRow(row, textOfHostName(entry.name), look::plainFont());
   }
 
   void obey(HWND control, WPARAM idAndCode) {
@@ -261,8 +269,8 @@ class FileDialog final : public ModalWindow {
 
   bool willDo(const std::string& path) const {
     const auto say = [&](const char* what, bool isQuestion) {
-      return askUser(window(), titleOf(request_, saves_), nameOf(path) + what, isQuestion) &&
-             isQuestion;
+      const std::string text = textOfHostName(nameOf(path)) + what;
+      return askUser(window(), titleOf(request_, saves_), text, isQuestion) && isQuestion;
     };
     const bool exists = GetFileAttributesExA(path).has_value();
     if (path.size() >= request_.nMaxFile) return say("\nThis path is too long.", false);
@@ -277,6 +285,7 @@ class FileDialog final : public ModalWindow {
   HWND folders_ = nullptr, list_ = nullptr, name_ = nullptr, types_ = nullptr,
        hookWindow_ = nullptr;
   std::vector<std::string> patterns_;  // of each type
+  std::string offered_;                // the name last put into the field
   std::string folder_;
   std::vector<std::string> wayDown_;  // from the drive to the folder
   std::vector<Entry> entries_;

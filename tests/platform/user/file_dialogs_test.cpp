@@ -61,4 +61,42 @@ TEST_F(FileDialogs, SavingAsksBeforeItOverwritesAndRefusesWhatDoesNotFit) {
   EXPECT_EQ(path, folder.path("a.txt"));
 }
 
+/// Texts are in code page 1252, and the host's names in UTF-8.
+TEST_F(FileDialogs, NamesAreShownAndTypedAsTextsAndStayTheHosts) {
+  const std::string place = "Été/", umlauts = "Grüße.mov", cyrillic = "Кино.mov",
+                    notUtf8 = "Z\374rich.mov";
+  for (const std::string& name : {umlauts, cyrillic, notUtf8}) folder.write(place + name, "x");
+  const auto rows = [] {
+    std::vector<std::string> found;
+    const HWND list = lumenfold::fileDialogChild(fileDialogList);
+    for (int row = 0; row < SendMessageA(list, LB_GETCOUNT, 0, 0); ++row) {
+      char text[100] = {};
+      SendMessageA(list, LB_GETTEXT, row, reinterpret_cast<LPARAM>(text));
+      found.emplace_back(text);
+    }
+    return found;
+  };
+  const auto choose = [&](bool (*dialog)(OPENFILENAMEA*), const std::string& offered) {
+    std::ranges::fill(path, 0);
+    folder.path(place + offered).copy(path, sizeof path - 1);
+    return user.during([&] { return dialog(&request); }) ? std::string(path) : "";
+  };
+
+  const std::vector<std::string> shown{"Gr\374\337e.mov", "Z\374rich.mov", "????.mov"};
+  user.then([&] { EXPECT_EQ(rows(), shown); });
+  for (const auto& [row, name] : {std::pair(0, umlauts), {1, notUtf8}, {2, cyrillic}}) {
+    user.clickAt(fileDialogRow(row)).key(VK_RETURN);
+    EXPECT_EQ(choose(GetOpenFileNameA, ""), folder.path(place + name));
+  }
+
+  request.Flags = OFN_OVERWRITEPROMPT;
+  user.type("gr\374\337e.mov").key(VK_RETURN).then([] {
+    EXPECT_EQ(lumenfold::fileDialogChild(fileDialogList), nullptr) << "a question comes first";
+  });
+  user.key(VK_RETURN);
+  EXPECT_EQ(choose(GetSaveFileNameA, ""), folder.path(place + umlauts));
+  user.key(VK_RETURN).key(VK_RETURN);
+  EXPECT_EQ(choose(GetSaveFileNameA, cyrillic), folder.path(place + cyrillic)) << "as offered";
+}
+
 }  // namespace
