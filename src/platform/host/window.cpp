@@ -10,6 +10,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstdlib>
+#include <cstring>
 #include <mutex>
 #include <string_view>
 #include <thread>
@@ -37,18 +38,21 @@ class Window {
 
   void show(const ScreenCopy& copy, RowRange rows) {
     const desktop::Image& image = copy.image();
-    if (fit(image.width, image.height) || std::exchange(damaged_, false)) rows = {0, image.height};
+    const bool anew = fit(image.width, image.height) || std::exchange(damaged_, false);
+    if (anew) rows = {0, image.height};
     SDL_Surface* const surface = window_ ? sdl_.GetWindowSurface(window_) : nullptr;
     if (!surface) return;
     sdl_.ShowCursor(copy.hasOwnCursor() ? SDL_DISABLE : SDL_ENABLE);
     const SDL_Rect area{0, rows.top, std::min(image.width, surface->w),
                         std::min(rows.bottom, surface->h) - rows.top};
     if (area.h <= 0) return;
+    const SDL_Rect all{0, 0, surface->w, surface->h};  // a window manager may make it larger
+    if (anew) std::memset(surface->pixels, 0, static_cast<std::size_t>(surface->pitch) * all.h);
     sdl_.ConvertPixels(
         area.w, area.h, SDL_PIXELFORMAT_XRGB8888, image.pixels.data() + area.y * image.width,
         image.width * 4, surface->format->format,
         static_cast<char*>(surface->pixels) + area.y * surface->pitch, surface->pitch);
-    sdl_.UpdateWindowSurfaceRects(window_, &area, 1);
+    sdl_.UpdateWindowSurfaceRects(window_, anew ? &all : &area, 1);
   }
 
   /// Waits for input and passes it on; false when none came.
@@ -85,6 +89,9 @@ class Window {
       case SDL_MOUSEBUTTONDOWN:
       case SDL_MOUSEBUTTONUP:
         if (event.button.button != SDL_BUTTON_LEFT) return;
+        if (event.button.state == SDL_PRESSED &&
+            (event.button.x >= width_ || event.button.y >= height_))
+          return;  // beside the desktop
         desktop::moveMouse(event.button.x, event.button.y);
         return event.button.state == SDL_PRESSED ? desktop::pressMouse() : desktop::releaseMouse();
       case SDL_KEYDOWN:

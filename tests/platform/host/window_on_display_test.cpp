@@ -22,6 +22,24 @@ void paintScreen(RGBTriple color, Rectangle where) {
   ReleaseColorDrawingPort(&screen);
 }
 
+/// As a window manager may: the desktop keeps its size, and black lies beside it.
+bool isBlackBesideDesktop(int width, int height) {
+  const Window root = DefaultRootWindow(xServer());
+  XSetWindowBackground(xServer(), root, WhitePixel(xServer(), 0));
+  XClearWindow(xServer(), root);
+  XResizeWindow(xServer(), std::stoul(hostWindow()), width, height);
+  XFlush(xServer());
+  return eventually([=] {
+    const desktop::Image shot = windowScreenshot(), shown = desktop::picture(true);
+    if (shot.width != width || shot.height != height) return false;
+    for (int y = 0; y < height; ++y)
+      for (int x = 0; x < width; ++x)
+        if (shot.at(x, y) != (x < shown.width && y < shown.height ? shown.at(x, y) : 0))
+          return false;
+    return true;
+  });
+}
+
 bool showsDesktop() { return windowScreenshot().pixels == desktop::picture(true).pixels; }
 
 /// The characters that a window gets, up to an escape.
@@ -71,6 +89,7 @@ TEST(HostWindow, ShowsTheDesktopAndTakesMouseAndKeys) {
   LibraryInitialize(0);
   paintScreen({0, 0, 0xFFFF}, {0, 0, 200, 320});
   EXPECT_TRUE(eventually(showsDesktop)) << "in another mode";
+  EXPECT_TRUE(isBlackBesideDesktop(400, 260));
 
   for (const int signal : {SIGINT, SIGTERM}) {
     struct sigaction action;
