@@ -26,6 +26,16 @@ constexpr Rectangle sizeLimits{.top = 60, .left = 120, .bottom = 2000, .right = 
   std::exit(EXIT_FAILURE);
 }
 
+/// Files are named in UTF-8, and titles are texts of code page 1252: the Latin letters agree.
+std::string titleFor(const std::filesystem::path& file) try {
+  std::string title;
+  for (const char32_t each : file.filename().u32string())
+    title += each <= 0xFF ? static_cast<char>(each) : '?';
+  return title;
+} catch (const std::filesystem::filesystem_error&) {  // named in something else
+  return file.filename().string();
+}
+
 /// It draws into the current port.
 Movie openMovie(const std::string& path) {
   FileSpec spec;
@@ -108,7 +118,7 @@ int main(int count, char** arguments) {
   const std::string path = count > 1 ? arguments[1] : examples::sampleFilm();
 
   constexpr Rectangle place{40, 60, 280, 380};
-  const CountedString title(std::filesystem::path(path).filename().string());
+  const CountedString title(titleFor(path));
   ToolboxWindow* window =
       CreateNativeWindow(nullptr, &place, title, false, windowFrame::titled, inFront, true, 0);
   SetCurrentPortAndDevice(window, nullptr);
