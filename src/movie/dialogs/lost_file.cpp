@@ -4,7 +4,7 @@
 
 #include "movie/dialogs/texts.h"
 #include "movie/files/lost_files.h"
-#include "storage/native_text.h"
+#include "platform/system/code_page.h"
 #include "storage/resources/library_resources.h"
 #include "toolbox/windows/window_port_scope.h"
 
@@ -19,7 +19,7 @@ void setParameter(std::string_view text) {
 
 ErrorCode askWhetherToSearch(const LostFile& lost) {
   constexpr std::int16_t cancelItem = 1, searchItem = 2;
-  setParameter(toStoredText(lost.name));
+  setParameter(platform::textOfHostName(lost.name));
   ToolboxDialog* const alert = LoadDialogById(alertId, nullptr, inFront, 0);
   if (!alert) return unresolvedDataReferenceError;
   DialogSetDefaultItem(alert, searchItem);
@@ -33,8 +33,9 @@ ErrorCode askWhetherToSearch(const LostFile& lost) {
 std::string promptFor(const LostFile& lost, const LibraryResourcesScope& resources) {
   constexpr std::int16_t pleaseLocate = 1, itWasOn = 2, withoutName = 4;
   if (lost.name.empty()) return resources.text(textsId, withoutName);
-  return filledIn(resources.text(textsId, pleaseLocate), "^0", toStoredText(lost.name)) +
-         filledIn(resources.text(textsId, itWasOn), "^1", toStoredText(lost.place));
+  return filledIn(resources.text(textsId, pleaseLocate), "^0",
+                  platform::textOfHostName(lost.name)) +
+         filledIn(resources.text(textsId, itWasOn), "^1", platform::textOfHostName(lost.place));
 }
 
 }  // namespace

@@ -25,19 +25,19 @@ class MovieFileDialogs : public testing::Test {
 
 TEST_F(MovieFileDialogs, TheUserFindsALostFileOrGivesUp) {
   {
-    FileMovie data(folder.spec("a.mov")), top(folder.spec("top.mov"));
+    FileMovie data(folder.spec("Maß.mov")), top(folder.spec("top.mov"));
     addVideoTrack(data);
     addVideoTrack(data);  // one question serves both
     ASSERT_EQ(MovieInsertSegment(data, top, 0, 600, 0), 0);
     top.save();
   }
-  std::filesystem::rename(folder.host("a.mov"), folder.host("b.mov"));
+  std::filesystem::rename(folder.host("Maß.mov"), folder.host("b.mov"));
   ErrorCode error = 0;
   const auto open = [&] { return openMovie(folder.spec("top.mov"), 0, &error); };
 
   user.then([] {
     saveScreenshot("lost_file", frontDialog());
-    EXPECT_NE(itemText(frontDialog(), 4).find("a.mov"), std::string::npos);
+    EXPECT_NE(itemText(frontDialog(), 4).find("Ma\337.mov"), std::string::npos);
   });
   user.clickAt(dialogItem(1)).during(open);
   EXPECT_EQ(error, -128);
@@ -47,6 +47,7 @@ TEST_F(MovieFileDialogs, TheUserFindsALostFileOrGivesUp) {
   user.key(VK_RETURN).then([] {
     saveScreenshot("locate_file", frontDialog());
     EXPECT_TRUE(itemText(frontDialog(), 11).starts_with("Please locate the file"));
+    EXPECT_NE(itemText(frontDialog(), 11).find("Ma\337.mov"), std::string::npos);
   });
   const OwnedMovie movie = user.type(folder.path("b.mov")).key(VK_RETURN).during(open);
   ASSERT_EQ(error, 0);
