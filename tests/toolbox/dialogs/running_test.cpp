@@ -243,6 +243,19 @@ TEST_F(Running, HitsOfAModelessDialogReachItsFilter) {
   EXPECT_TRUE(IsWindowEnabled(behind.native()));
 }
 
+TEST_F(Running, AnAlertAtAFieldsFocusLeavesTheNextClickAlone) {
+  static Hits hits;
+  hits.clear();
+  DialogSetEventFilter(dialog, [](ToolboxEvent* event, ToolboxDialog*, std::int16_t hit) {
+    if (event->what == updateEvent) return;
+    hits.push_back(hit);
+    if (hits.size() == 1) AlertRunStopIcon(200, nullptr);
+  });
+  user.clickAt(dialogItem(name)).key(VK_RETURN).clickAt(dialogItem(loop));
+  user.finish();
+  EXPECT_EQ(hits, (Hits{name, loop}));
+}
+
 TEST_F(Running, ADocumentThatIsSentLeavesTheDialogModal) {
   static std::optional<TestWindow> document;
   const ApplicationFrameRecord frame{.openDocument = [](const FileSpec*) {
