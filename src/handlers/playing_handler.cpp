@@ -8,28 +8,20 @@
 #include <lumenfold/track_references.h>
 #include <lumenfold/tracks.h>
 
+#include <ranges>
+
 #include "frame/math/rescaling.h"
 
 namespace lumenfold {
 
 TimeValue TrackEdit::mediaTimeAt(TimeValue movieTime) const {
-  const TimeValue end = endOfSpan(mediaTime, mediaDuration);
-  if (movieTime >= span.end) return end;
-  const Integer128 passed =
-      Integer128{std::max<std::int64_t>(std::int64_t{movieTime} - span.start, 0)} * mediaScale *
-      rate;
-  return static_cast<TimeValue>(
-      std::min<Integer128>(mediaTime + passed / (std::int64_t{movieScale} * fixedOne), end));
+  const TimeValue passed = std::clamp(movieTime, span.start, span.end) - span.start;
+  return endOfSpan(mediaTime, TrackMovieToMediaDuration(track, passed, rate));
 }
 
-// The first movie time at which the media has come so far.
 TimeValue TrackEdit::movieTimeAt(TimeValue time) const {
-  if (std::int64_t{time} >= std::int64_t{mediaTime} + mediaDuration) return span.end;
-  const Integer128 passed =
-      Integer128{std::max<std::int64_t>(std::int64_t{time} - mediaTime, 0)} * movieScale * fixedOne;
-  const std::int64_t perUnit = std::int64_t{mediaScale} * rate;
-  return static_cast<TimeValue>(
-      std::min<Integer128>(span.start + (passed + perUnit - 1) / perUnit, span.end));
+  return *std::ranges::lower_bound(std::views::iota(span.start, span.end), time, {},
+                                   [this](TimeValue each) { return mediaTimeAt(each); });
 }
 
 std::int32_t PlayingHandler::openDelegate(InstanceReference self) {
@@ -77,15 +69,12 @@ TimeSpan PlayingHandler::findPlayRange() const {
 }
 
 std::optional<TrackEdit> PlayingHandler::editNumbered(std::int32_t index) const {
-  TrackEdit edit = {.index = index,
-                    .movieScale = std::max(movieScale_, 1),
-                    .mediaScale = std::max(mediaScale_, 1)};
+  TrackEdit edit = {.track = track_, .index = index};
   TimeValue duration = 0;
   if (index < 1 || TrackGetEditInfo(track_, index, &edit.span.start, &duration, &edit.mediaTime,
-                                    &edit.mediaDuration, &edit.rate))
+                                    nullptr, &edit.rate))
     return {};
   edit.span.end = endOfSpan(edit.span.start, std::max(duration, 0));
-  edit.mediaDuration = std::max(edit.mediaDuration, 0);
   if (edit.rate <= 0) edit.rate = fixedOne;
   return edit;
 }

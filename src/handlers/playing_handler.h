@@ -20,15 +20,16 @@ struct TimeSpan {
 
 /// An edit, and how its two times correspond.
 struct TrackEdit {
+  Track track;
   std::int32_t index;
   TimeSpan span;
-  TimeValue mediaTime, mediaDuration;
+  TimeValue mediaTime;
   FixedPoint rate;
-  TimeScale movieScale, mediaScale;
 
   bool isEmpty() const { return mediaTime < 0; }
-  /// Both stay within the edit.
+  /// Rounded as the track does it: a frame must come and go when the track says so.
   TimeValue mediaTimeAt(TimeValue movieTime) const;
+  /// The first movie time at which the media has come so far. Both stay within the edit.
   TimeValue movieTimeAt(TimeValue mediaTime) const;
 };
 

@@ -54,10 +54,10 @@ struct Film {
     description = contentsOf(asHandle(maker.description));
   }
 
-  Track addTo(Movie movie) const {
-    return addTrack(movie, videoMediaType, 600, width, height, [&](Media media) {
+  Track addTo(Movie movie, TimeScale scale = 600, TimeValue perFrame = frameDuration) const {
+    return addTrack(movie, videoMediaType, scale, width, height, [&](Media media) {
       for (int i = 0; i < frameCount; ++i)
-        MediaAddSample(media, TestHandle(frames[i]), 0, frames[i].size(), frameDuration,
+        MediaAddSample(media, TestHandle(frames[i]), 0, frames[i].size(), perFrame,
                        TestHandle(description), 1, isKey[i] ? 0 : sampleNotSync, nullptr);
     });
   }
@@ -342,6 +342,44 @@ TEST_F(Shown, OnTheScreenFramesComeAtTheirTimesWithoutATask) {
 
   platform::letTimePass(1500);  // the application is late, and the queue runs dry
   EXPECT_EQ(watch(film, 300), counting(19, 22));
+}
+
+TEST_F(Shown, OnTheScreenEachFrameKeepsItsTimeWhereTheMoviesUnitsCutIt) {
+  const Film film(cinepak);
+  moveToScreen();
+  const struct {
+    TimeScale movieScale, mediaScale;
+    TimeValue perFrame, duration;
+    FixedPoint rate;
+  } edits[] = {{1000, 15, 1, 933, fixedOne},
+               {600, 600, 20, 320, fixedOne * 3 / 2},
+               {600, 2997, 100, 480, fixedOne},
+               {600, 30000, 1001, 480, fixedOne}};
+  for (const auto& edit : edits) {
+    MovieSetTimeScale(movie, edit.movieScale);
+    const Track track = film.addTo(movie, edit.mediaScale, edit.perFrame);
+    TrackDeleteSegment(track, 0, TrackGetDuration(track));
+    TrackInsertEdit(track, 0, edit.duration, 0, edit.rate);
+    for (const FixedPoint rate : {fixedOne, -fixedOne}) {
+      SCOPED_TRACE(testing::Message() << "edit " << &edit - edits << ", rate " << rate / fixedOne);
+      MovieStop(movie);
+      goTo(rate > 0 ? 0 : edit.duration);
+      MovieSetRate(movie, rate);
+      const auto frameAt = [&](TimeValue time) {
+        return TrackMapToMediaTime(std::clamp(time, 0, edit.duration - 1), track) / edit.perFrame;
+      };
+      const TimeValue early = 3 * edit.movieScale / 1000 + 1;  // as timers may be
+      std::string wrong;
+      playFor(movie, 1050 * edit.duration / edit.movieScale, 1, [&] {
+        const TimeValue now = MovieGetTime(movie, nullptr);
+        const int shown = film.numberOf(picture());
+        if (shown != frameAt(now) && shown != frameAt(rate > 0 ? now + early : now - early))
+          wrong += std::to_string(shown) + " at " + std::to_string(now) + "\n";
+      });
+      EXPECT_EQ(wrong, "");
+    }
+    TrackDispose(track);
+  }
 }
 
 TEST_F(Shown, FramesThatCouldNotBeReadAreNotShown) {

@@ -76,8 +76,11 @@ std::int32_t SoundHandler::queueRun(TimeValue mediaLimit) {
 
   cursor.mediaTime =
       forward_ ? std::min(far.time + far.duration, mediaLimit) : std::max(far.time, mediaLimit);
-  const TimeValue end =
-      std::clamp(cursor.edit.movieTimeAt(cursor.mediaTime), playRange_.start, playRange_.end);
+  // The last run ends with its edit, where the next begins, also when it ends within a sample.
+  const TimeValue end = std::clamp(forward_ && cursor.mediaTime == mediaLimit
+                                       ? cursor.edit.span.end
+                                       : cursor.edit.movieTimeAt(cursor.mediaTime),
+                                   playRange_.start, playRange_.end);
   SoundRun run = {nullptr,
                   std::min(near.sample, far.sample) - place.firstSample,
                   std::abs(far.sample - near.sample) + 1,

@@ -56,7 +56,7 @@ std::optional<SampleTiming> VideoHandler::keyFrameFor(std::int32_t sample, const
       (shown.previous == sync.previous || shown.previous == keyFrame.sample))
     return {};
   const bool inEdit = keyFrame.time + keyFrame.duration > edit.mediaTime &&
-                      keyFrame.time - edit.mediaTime < edit.mediaDuration;
+                      keyFrame.time <= edit.mediaTimeAt(edit.span.end - 1);
   return inEdit ? std::optional(keyFrame) : std::nullopt;
 }
 

@@ -89,7 +89,7 @@ std::int32_t VideoHandler::queueNextFrame(bool forward) {
                          std::max(playRange_.end, time + 1));
   frame.displayStart = clampedTo32Bits(
       frame.start - std::max<std::int64_t>(std::int64_t{edit.mediaTime} - timing.time, 0) *
-                        edit.movieScale / edit.mediaScale);
+                        movieScale_ / std::max(mediaScale_, 1));
   const std::int32_t before =
       queue_.empty() ? std::max(currentSample_, heldSample_) : queue_.back().sample;
   const bool follows = forward && before == frame.sample - 1;
