@@ -205,6 +205,12 @@ std::size_t cutAt(TrackRecord& track, TimeValue time) {
   return edit.index + 1;
 }
 
+std::pair<std::size_t, std::size_t> cutOut(TrackRecord& track, TimeValue start, TimeValue end) {
+  const std::size_t last = cutAt(track, end), count = track.edits.size();
+  const std::size_t first = cutAt(track, start);
+  return {first, last + track.edits.size() - count};
+}
+
 ErrorCode insertEdits(TrackRecord& track, TimeValue time, const std::vector<EditEntry>& edits) {
   if (time < 0) return invalidTimeError;
   TimeValue& duration = track.header.duration;

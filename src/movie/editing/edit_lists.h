@@ -44,6 +44,9 @@ void fitEditsToTrack(TrackRecord& track);
 /// Makes an edit begin at a time within a list that fits, and answers its index from 0; at the end,
 /// the number of edits.
 std::size_t cutAt(TrackRecord& track, TimeValue time);
+/// Cuts at both ends of a span, and answers its first edit and the one behind it. What follows
+/// begins where the uncut edit had it at that time: it isn't rounded twice.
+std::pair<std::size_t, std::size_t> cutOut(TrackRecord& track, TimeValue start, TimeValue end);
 
 /// Pushes what follows back; behind the track's end, empty time fills the gap. Tells nobody.
 ErrorCode insertEdits(TrackRecord& track, TimeValue time, const std::vector<EditEntry>& edits);

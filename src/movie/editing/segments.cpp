@@ -79,7 +79,7 @@ ErrorCode scaleRange(TrackRecord& track, TimeValue start, TimeValue end, TimeVal
   if (newDuration > longestTrack) return invalidDurationError;
 
   fitEditsToTrack(track);
-  const std::size_t first = cutAt(track, start), last = cutAt(track, end);
+  const auto [first, last] = cutOut(track, start, end);
   const std::span edits = std::span(track.edits).subspan(first, last - first);
   if (rescale) {
     stretch(edits, end - start, length);
@@ -216,7 +216,7 @@ ErrorCode deleteSegment(TrackRecord& track, TimeValue time, TimeValue duration) 
   if (time >= track.header.duration || duration == 0) return noError;
   const TimeValue end = std::min(endOfSpan(time, duration), track.header.duration);
   fitEditsToTrack(track);
-  const std::size_t first = cutAt(track, time), last = cutAt(track, end);
+  const auto [first, last] = cutOut(track, time, end);
   track.edits.erase(track.edits.begin() + first, track.edits.begin() + last);
   track.header.duration -= end - time;
   normalizeEdits(track);

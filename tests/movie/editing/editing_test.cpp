@@ -270,6 +270,24 @@ TEST_F(Editing, SamplesComeFromTheirSyncSampleOnByReferenceOrAsCopies) {
   EXPECT_EQ(TrackInsertSegment(source, addSoundTrack(other), 0, 1, 0), mediaTypesDifferError);
 }
 
+TEST_F(Editing, NothingOfAFrameIsLeftBehindItsSpanWhereTheScalesDoNotDivide) {
+  const TestVideo video = {.frameDuration = 42, .timeScale = 1000};
+  const Track whole = addVideoTrack(movie, video);
+  const auto startOf = [&](int frame) {
+    TimeValue time = 0;
+    while (sampleAt(whole, time) != frameBytes(video, frame)) ++time;
+    return time;
+  };
+  for (int frame = 0; frame < 9; ++frame) {
+    const Track scaled = addVideoTrack(movie, video), cut = addVideoTrack(movie, video);
+    const TimeValue start = startOf(frame), length = startOf(frame + 1) - start;
+    TrackScaleSegment(scaled, start, length, 2 * length);
+    TrackDeleteSegment(cut, start, length);
+    EXPECT_EQ(sampleAt(scaled, start + 2 * length), frameBytes(video, frame + 1)) << frame;
+    EXPECT_EQ(sampleAt(cut, start), frameBytes(video, frame + 1)) << frame;
+  }
+}
+
 TEST_F(Editing, SharedSamplesKeepTheRateOfTheirEdit) {
   const Track source = addVideoTrack(movie), track = addVideoTrack(other, {.frames = 0});
   ASSERT_EQ(TrackInsertSegment(source, track, 0, 120, 0), 0);
