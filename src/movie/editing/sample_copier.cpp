@@ -24,6 +24,8 @@ constexpr std::int32_t largestPiece = 0x20000, smallestPiece = 1024;
 struct SampleGroup {
   std::int32_t description;
   std::vector<SampleReferenceRecord> runs;
+  std::int16_t place = 0;  // the destination's data reference
+  bool copied = false;
 };
 
 /// Source samples that lie in the destination without a break.
@@ -34,6 +36,15 @@ struct Stretch {
 TimeValue durationOf(const SampleReferenceRecord& run) {
   return static_cast<TimeValue>(
       std::min(std::int64_t{run.count} * run.durationPerSample, longestTrack));
+}
+
+/// Data that a data handler has made for itself can't be reached by its reference, and ends with
+/// it.
+bool belongsToItsHandler(Handle reference, FourCharacterCode type) {
+  const auto bytes = bytesOf(reference);
+  return type == handleReferenceType &&
+         std::ranges::all_of(bytes.first(std::min(bytes.size(), sizeof(Handle))),
+                             [](std::uint8_t byte) { return byte == 0; });
 }
 
 class SampleCopier {
@@ -96,6 +107,8 @@ class SampleCopier {
   ErrorCode bringNew(TimeValue start, TimeValue end) {
     std::vector<SampleGroup> groups;
     if (const ErrorCode error = listSamples(&start, end, &groups)) return error;
+    for (SampleGroup& group : groups)
+      if (const ErrorCode error = choosePlace(group)) return error;
     if (const ErrorCode error = moveData(groups, start)) return error;
     if (!byReference_) return addGroups(groups, start, addWithoutSearch);
     // Samples that the destination has already are shared, unless that would part a sample from
@@ -156,14 +169,33 @@ class SampleCopier {
         bytes);
   }
 
+  ErrorCode choosePlace(SampleGroup& group) const {
+    group.place = destination_.writingIndex();
+    group.copied = !byReference_;
+    if (!byReference_) return noError;
+    OwnedHandle description, reference;
+    FourCharacterCode type = 0;
+    const ErrorCode error =
+        inTurn([&] { return fetchDescription(group.description, &description); },
+               [&] {
+                 return MediaHandlerGetDataRef(source_.handler, referenceOf(description),
+                                               reference.place(), &type, nullptr);
+               },
+               [&] {
+                 return MediaHandlerAddDataRef(destination_.handler, &group.place, reference, type);
+               });
+    group.copied = !error && belongsToItsHandler(reference, type);
+    return error;
+  }
+
   /// Leaves in each run the offset that it has for the destination.
   ErrorCode moveData(std::vector<SampleGroup>& groups, TimeValue time) {
     for (SampleGroup& group : groups) {
       for (SampleReferenceRecord& run : group.runs) {
-        if (!byReference_ && state_.offsetsOnly) {
+        if (group.copied && state_.offsetsOnly) {
           run.offset = std::exchange(state_.nextOffset, endOfSpan(state_.nextOffset, run.size));
-        } else if (!byReference_) {
-          if (const ErrorCode error = copyBytes(group.description, run, time)) return error;
+        } else if (group.copied) {
+          if (const ErrorCode error = copyBytes(group, run, time)) return error;
         }
         if (const ErrorCode error = reportProgress(run.size)) return error;
         time = endOfSpan(time, durationOf(run));
@@ -172,12 +204,12 @@ class SampleCopier {
     return noError;
   }
 
-  ErrorCode copyBytes(std::int32_t description, SampleReferenceRecord& run, TimeValue time) const {
+  ErrorCode copyBytes(const SampleGroup& group, SampleReferenceRecord& run, TimeValue time) const {
     Handle& scratch = movieOf(source_).sampleScratch;
     if (!scratch && !(scratch = AllocateHandle(0))) return memoryFullError;
     InstanceReference to = 0;
-    if (const ErrorCode error = errorOf(
-            MediaHandlerGetDataHandler(destination_.handler, destination_.writingIndex(), &to)))
+    if (const ErrorCode error =
+            errorOf(MediaHandlerGetDataHandler(destination_.handler, group.place, &to)))
       return error;
     std::int32_t size = 0, count = 0, offset = 0;
     const ErrorCode error = withoutReports([&] {
@@ -185,7 +217,7 @@ class SampleCopier {
                                            nullptr, nullptr, nullptr, run.count, &count, nullptr));
     });
     if (error == memoryFullError || (!error && size != run.size))
-      return copyInPieces(description, run, scratch, to);
+      return copyInPieces(group.description, run, scratch, to);
     if (error) return error;
     if (const ErrorCode failure = errorOf(DataHandlerAppend(to, scratch, 0, size, &offset)))
       return failure;
@@ -239,22 +271,11 @@ class SampleCopier {
   }
 
   /// The source's description, naming the destination's data reference.
-  ErrorCode describe(std::int32_t index, OwnedHandle* out) const {
-    if (const ErrorCode error = fetchDescription(index, out)) return error;
-    std::int16_t place = destination_.writingIndex();
-    OwnedHandle reference;
-    FourCharacterCode type = 0;
-    const auto get = [&] {
-      return MediaHandlerGetDataRef(source_.handler, referenceOf(*out), reference.place(), &type,
-                                    nullptr);
-    };
-    const auto add = [&] {
-      return MediaHandlerAddDataRef(destination_.handler, &place, reference, type);
-    };
-    if (const ErrorCode error = byReference_ ? inTurn(get, add) : noError) return error;
+  ErrorCode describe(const SampleGroup& group, OwnedHandle* out) const {
+    if (const ErrorCode error = fetchDescription(group.description, out)) return error;
     SampleDescription& fields = fieldsOf(*out);
     fields.reserved1 = fields.reserved2 = 0;
-    fields.dataReferenceIndex = place;
+    fields.dataReferenceIndex = group.place;
     return noError;
   }
 
@@ -262,7 +283,7 @@ class SampleCopier {
     markChanged(destination_);
     for (const SampleGroup& group : groups) {
       OwnedHandle description;
-      if (const ErrorCode error = describe(group.description, &description)) return error;
+      if (const ErrorCode error = describe(group, &description)) return error;
       for (std::span runs = group.runs; !runs.empty();)
         if (const ErrorCode error = addSome(description, runs, time, flags)) return error;
     }

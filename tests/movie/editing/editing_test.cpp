@@ -270,6 +270,24 @@ TEST_F(Editing, SamplesComeFromTheirSyncSampleOnByReferenceOrAsCopies) {
   EXPECT_EQ(TrackInsertSegment(source, addSoundTrack(other), 0, 1, 0), mediaTypesDifferError);
 }
 
+TEST_F(Editing, SamplesThatOnlyTheirDataHandlerHasAreCopied) {
+  OwnedMovie source(MovieNew(0));
+  const TestHandle reference(bytesOfValue(Handle{}));
+  ASSERT_EQ(MovieSetDefaultDataRef(source, reference, handleReferenceType), 0);
+  const Track track = addVideoTrack(source), shorter = addVideoTrack(other, {.frames = 1});
+  MovieSetSelection(source, 120, 180);
+  OwnedMovie cut(MovieCutSelection(source));
+  ASSERT_EQ(MoviePaste(source, cut), 0);
+  ASSERT_EQ(TrackInsertSegment(track, shorter, 0, 600, 0), 0);
+  ASSERT_EQ(MoviePaste(other, cut), 0);
+  for (int frame = 0; frame < 10; ++frame)
+    EXPECT_EQ(sampleAt(track, 60 * frame), frameBytes({}, frame));
+  source.dispose();
+  cut.dispose();
+  for (int frame = 0; frame < 13; ++frame)
+    EXPECT_EQ(sampleAt(shorter, 60 * frame), frameBytes({}, frame < 3 ? frame + 2 : frame - 3));
+}
+
 TEST_F(Editing, NothingOfAFrameIsLeftBehindItsSpanWhereTheScalesDoNotDivide) {
   const TestVideo video = {.frameDuration = 42, .timeScale = 1000};
   const Track whole = addVideoTrack(movie, video);
