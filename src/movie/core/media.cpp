@@ -47,7 +47,8 @@ ErrorCode openHandler(MediaRecord& media, FourCharacterCode type, Handle referen
   return error;
 }
 
-/// The clock that drives the movie may be the handler's, and goes with it.
+/// The clock that drives the movie may be the handler's, and goes with it. Other tracks may be
+/// sending it their samples.
 void closeHandler(MediaRecord& media) {
   MovieRecord& movie = movieOf(media);
   media.excludedFromMasterClock = true;
@@ -55,6 +56,7 @@ void closeHandler(MediaRecord& media) {
   if (media.handler) CloseComponentInstance(media.handler);
   media.handler = 0;
   media.excludedFromMasterClock = false;
+  movie.tracksChanged = true;
 }
 
 void disposeMedia(MediaRecord& media) {

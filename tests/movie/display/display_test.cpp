@@ -188,6 +188,21 @@ TEST_F(Display, AnInputMatrixComesBeforeTheOthersAndWhatItLeavesIsErased) {
   EXPECT_EQ(moved.m[2][0], 6 * fixedOne);
 }
 
+TEST_F(Display, AnotherHandlerOfATrackGoesOnTakingItsInput) {
+  const MemoryMovie video(newMovieActive);
+  const Track moving = addVideoTrack(video, {.frames = 1, .width = 2, .blue = 255});
+  TrackSetOffset(addVideoTrack(video, {.width = 5}), 60);
+  TransformMatrix moved = identityMatrix;
+  moved.m[2][0] = 3 * fixedOne;
+  addInput(moving, matrixInput, {bytesOfValue(moved)}, 60);
+  TaskMovies(video, 0);
+  EXPECT_EQ(line(), "...bb.......");
+  const ComponentDescription handler{mediaHandlerType, videoMediaType, 0, 0, 0};
+  ASSERT_EQ(MediaSetHandler(TrackGetMedia(moving), FindNextMatchingComponent(0, &handler)), 0);
+  TaskMovies(video, 0);
+  EXPECT_EQ(line(), "...bb.......");
+}
+
 TEST_F(Display, OnTwoScreensTheDeeperOneUnderTheMovieCounts) {
   DrawingPort* shallow = nullptr;
   constexpr Rectangle toTheLeft{0, -100, 100, 0};
