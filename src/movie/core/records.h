@@ -159,7 +159,7 @@ struct MovieDisplay {
   bool portsChanged = false;  // of some track
   bool capturing = false;     // into a picture: the port is left alone
   bool suppressMediaQueries = false;
-  TimeValue nextChange = -1;
+  TimeValue madeFor = 0, nextChange = -1;  // the regions hold from one to the other
   Rectangle box = {}, naturalBox = {};
   Rectangle posterBox = {};
   bool posterBoxGiven = false;

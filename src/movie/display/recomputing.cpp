@@ -141,12 +141,15 @@ const OperationList recomputingOperations{operations};
 void recomputeDisplay(MovieRecord& movie, TimeValue time) {
   MovieDisplay& display = movie.display;
   if (time == currentMovieTime) time = MovieGetTime(movie.self, nullptr);
-  if (time == movie.header.duration && time > 0) --time;
+  if (time == playRangeOf(movie).end && time > 0) --time;
+  if (playsBackward(movie) ? time > display.madeFor : time < display.madeFor)
+    display.recompute = true;
   if (movie.composition.bufferWanted && !movie.composition.buffer.port) display.recompute = true;
   if (!display.recompute && !changeIsDue(movie, time)) return;
 
   const bool all = display.recompute;
   display.nextChange = never;
+  display.madeFor = time;
   forEachTrack(movie, [&](TrackRecord& track) {
     if (all || hasCome(movie, track.display.nextChange, time)) lookAhead(track, time);
     display.nextChange = sooner(movie, display.nextChange, track.display.nextChange);

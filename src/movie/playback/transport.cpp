@@ -147,8 +147,6 @@ void setTime(MovieRecord& movie, const ScaledTime* time) {
   TimeBaseSetTime(movie.timeBase, time);
   const TimeValue after = getTime(movie, nullptr);
   if (after != movie.prerolledTime) movie.prerolledRate = 0;
-  // The display is good from its time to its next change, in the direction of play only.
-  if (movie.effectiveRate >= 0 ? after < before : after > before) movie.display.recompute = true;
   followJump(nullptr, toWord(&movie));
 }
 

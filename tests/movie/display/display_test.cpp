@@ -440,6 +440,30 @@ TEST_F(Display, ThePosterHasItsOwnTracksTimeAndBox) {
   EXPECT_EQ(MovieGetTime(movie, nullptr), 0);
 }
 
+TEST_F(Display, WhatShowsFollowsEveryJump) {
+  addBar(0, 3, red, 0, 300);
+  addBar(4, 6, green, 0);
+  MoviePreroll(movie, 400, fixedOne);
+  EXPECT_EQ(afterTurn(), "rrr.gg......");
+
+  TimeBaseSetFlags(MovieGetTimeBase(movie), timeBaseLoops);
+  MovieSetTimeValue(movie, 540);
+  MovieStart(movie);
+  EXPECT_EQ(afterTurn(), "....gg......");
+  platform::putClockForward(110);  // the loop begins anew, and no turn sees it
+  MovieSetTimeValue(movie, 100);
+  EXPECT_EQ(afterTurn(), "rrr.gg......");
+  MovieStop(movie);
+
+  TimeBaseSetFlags(MovieGetTimeBase(movie), 0);
+  MovieSetPlaySegment(movie, 0, 300);
+  MovieGoToEnd(movie);
+  EXPECT_EQ(afterTurn(), "rrr.gg......");
+  constexpr Rectangle moved{0, 5, 2, 11};
+  MovieSetBox(movie, &moved);
+  EXPECT_EQ(afterTurn(), ".....rrr.gg.");
+}
+
 TEST_F(Display, TheListRunsFromBackToFrontAndPastedLayersGoInFront) {
   const Track front = addBar(0, 1, red, -3), first = addBar(0, 1, red, 5),
               second = addBar(0, 1, red, 5), feeding = addBar(0, 1, red, -9);
