@@ -83,10 +83,8 @@ Media getMedia(TrackRecord& track) {
 void noteEnabling(TrackRecord& track) {
   MovieRecord& movie = movieOf(track);
   movie.tracksChanged = true;
-  if (movie.active) {
-    if (track.enabled()) tellHandler(track.handler(), MediaHandlerSetRate, movie.effectiveRate);
-    tellHandler(track.handler(), MediaHandlerSetEnabled, track.enabled());
-  }
+  if (track.enabled()) tellHandler(track.handler(), MediaHandlerSetRate, movie.effectiveRate);
+  if (movie.active) tellHandler(track.handler(), MediaHandlerSetEnabled, track.enabled());
   if (track.enabled()) return;
   replaceRegion(track.display.region);
   replaceRegion(track.display.bounds);

@@ -86,6 +86,13 @@ TEST_F(Playing, HandlersHearOfVolumesAndOfWhatOthersDoToTheTimeBase) {
   MovieSetVolume(movie, -51);
   EXPECT_EQ(painter.volume, 0);
 
+  MovieSetActive(movie, false);
+  TrackSetEnabled(track, false);
+  MovieSetRate(movie, fixedOne / 2);
+  TrackSetEnabled(track, true);
+  MovieSetActive(movie, true);
+  EXPECT_EQ(painter.rate, fixedOne / 2);
+
   const TimeBase master = TimeBaseNew();
   MovieSetMasterTimeBase(movie, master, nullptr);
   MovieSetRate(movie, 2 * fixedOne);
