@@ -140,8 +140,7 @@ ErrorCode attach(MediaRecord& media) {
     return error == unresolvedDataReferenceError ? noError : error;
   }
   if (track.matte) movie.display.recompute = true;
-  const PlaySegment range = playRangeOf(movie);
-  tellHandler(media.handler, MediaHandlerSetPlayRange, range.start, range.end);
+  tellPlayRange(track);
   if (track.attachedHandle)
     tellHandler(media.handler, MediaHandlerSetAttachedHandle, track.attachedHandle);
   return noError;

@@ -43,4 +43,16 @@ ErrorCode tellEnabledTracks(MovieRecord& movie, const Request& request, Argument
   });
 }
 
+/// The handler then asks what plays of its track. For all changes of that which aren't edits.
+inline void tellPlayRange(const TrackRecord& track) {
+  const PlaySegment range = playRangeOf(movieOf(track));
+  tellHandler(track.handler(), MediaHandlerSetPlayRange, range.start, range.end);
+}
+
+/// The track may have been out of the picture: what it drew last is gone.
+inline void tellUsage(const TrackRecord& track) {
+  tellPlayRange(track);
+  tellHandler(track.handler(), MediaHandlerInvalidate, nullptr);
+}
+
 }  // namespace lumenfold

@@ -97,6 +97,7 @@ void setFlags(TrackRecord& track, std::uint32_t value, std::uint32_t mask) {
   track.header.versionAndFlags ^= changed;
   if (!(value & withoutCountingChange)) markChanged(track);
   rebuildDrawingList(movieOf(track));
+  if (changed & trackUsageMask) tellUsage(track);
   if (changed & trackEnabled) noteEnabling(track);
 }
 

@@ -57,6 +57,9 @@ class PlainDrawingScope {
 /// Nothing outside `within` changes.
 ErrorCode eraseForMovie(MovieRecord& movie, ScanRegion** region, ScanRegion** within);
 
+/// Other tracks take part from now on, in another play segment.
+void changeUsage(MovieRecord& movie, std::uint16_t usage, TimeValue start, TimeValue duration);
+
 /// The movie has another usage for a scope, and so other tracks take part.
 class UsageScope {
  public:

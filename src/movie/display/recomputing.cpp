@@ -1,6 +1,7 @@
 // When a movie's regions must be worked out again: after a change of its geometry, and when its
 // time passes the next moment at which a track appears, disappears or changes its shape.
 
+#include <lumenfold/movie_searches.h>
 #include <lumenfold/movies.h>
 
 #include "frame/math/rescaling.h"
@@ -148,8 +149,8 @@ void recomputeDisplay(MovieRecord& movie, TimeValue time) {
   if (!display.recompute && !changeIsDue(movie, time)) return;
 
   const bool all = display.recompute;
-  display.nextChange = never;
   display.madeFor = time;
+  display.nextChange = never;
   forEachTrack(movie, [&](TrackRecord& track) {
     if (all || hasCome(movie, track.display.nextChange, time)) lookAhead(track, time);
     display.nextChange = sooner(movie, display.nextChange, track.display.nextChange);
@@ -157,6 +158,13 @@ void recomputeDisplay(MovieRecord& movie, TimeValue time) {
   MovieStoreDisplayRegions(movie.self, time);
   display.redraw = true;
   settleComposition(movie);
+}
+
+void changeUsage(MovieRecord& movie, std::uint16_t usage, TimeValue start, TimeValue duration) {
+  movie.usage = usage;
+  MovieSetPlaySegment(movie.self, start, duration);
+  forEachTrack(movie, tellUsage);  // also when the segment is the same
+  rebuildDrawingList(movie);
 }
 
 void rebuildDrawingList(MovieRecord& movie) {

@@ -43,26 +43,23 @@ void moveIntoPosterBox(MovieRecord& movie) {
 
 void showPoster(MovieRecord& movie) {
   const Movie self = movie.self;
-  const std::uint16_t usage = std::exchange(movie.usage, trackInPoster);
+  const std::uint16_t usage = movie.usage;
   const FixedPoint rate = movie.rate;
   MovieStop(self);
   const TimeValue time = MovieGetTime(self, nullptr);
   const PlaySegment segment = movie.segment;
   const TransformMatrix matrix = movie.header.matrix;
-  MovieSetPlaySegment(self, -1, 0);
+  changeUsage(movie, trackInPoster, -1, 0);
   MovieSetTimeValue(self, movie.header.posterTime);
-  rebuildDrawingList(movie);
   if (movie.display.posterBoxGiven) moveIntoPosterBox(movie);
   const MovieWatch watched(movie);
   TaskMovies(self, 0);
   if (!watched.alive()) return;
 
-  movie.usage = usage;
-  MovieSetPlaySegment(self, segment.start, segment.end - segment.start);
+  changeUsage(movie, usage, segment.start, segment.end - segment.start);
   MovieSetTimeValue(self, time);
   MovieSetRate(self, rate);
   MovieSetMatrixWithFlags(self, &matrix, matrixChangeNotCounted);
-  rebuildDrawingList(movie);
 }
 
 // ---- Pictures ----------------------------------------------------------------------------------

@@ -132,6 +132,7 @@ ErrorCode setTimeScale(MovieRecord& movie, TimeScale scale) {
     error = forEachTrack(movie, [=](TrackRecord& track) { return settleOwnScale(track, old); });
   updateDuration(movie);
   setStopTime(movie);  // the same number may be another time now
+  forEachTrack(movie, tellPlayRange);
   movie.display.recompute = true;
   markChanged(movie);
   return error;

@@ -182,12 +182,10 @@ ErrorCode setMediaFlags(MovieRecord& movie, std::uint32_t value, std::uint32_t m
 
 void setPreviewMode(MovieRecord& movie, bool preview) {
   if (preview == (movie.usage == trackInPreview)) return;
-  movie.usage = preview ? trackInPreview : trackInMovie;
   if (preview)
-    MovieSetPlaySegment(movie.self, movie.header.previewTime, movie.header.previewDuration);
+    changeUsage(movie, trackInPreview, movie.header.previewTime, movie.header.previewDuration);
   else
-    MovieSetPlaySegment(movie.self, -1, 0);
-  rebuildDrawingList(movie);
+    changeUsage(movie, trackInMovie, -1, 0);
 }
 
 /// False when a procedure of the client's has disposed of the movie.

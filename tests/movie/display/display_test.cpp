@@ -440,6 +440,52 @@ TEST_F(Display, ThePosterHasItsOwnTracksTimeAndBox) {
   EXPECT_EQ(MovieGetTime(movie, nullptr), 0);
 }
 
+TEST_F(Display, VideoShowsAsSoonAsItPlaysAPart) {
+  const struct {
+    const char* what;
+    void (*change)(Movie, Track);
+  } cases[] = {{"the poster",
+                [](Movie video, Track track) {
+                  TrackSetUsage(track, trackInPoster);
+                  MovieShowPoster(video);
+                }},
+               {"in the movie again",
+                [](Movie video, Track track) {
+                  TrackSetUsage(track, trackInPoster);
+                  TaskMovies(video, 0);
+                  TrackSetUsage(track, trackInMovie);
+                  TaskMovies(video, 0);
+                }},
+               {"a preview of the same segment",
+                [](Movie video, Track track) {
+                  TrackSetUsage(track, trackInPreview);
+                  MovieSetPreviewTime(video, 300, 60);
+                  MovieSetPlaySegment(video, 300, 60);
+                  MovieSetPreviewMode(video, true);
+                  TaskMovies(video, 0);
+                }},
+               {"a segment in another scale",
+                [](Movie video, Track) {
+                  MovieSetPlaySegment(video, 300, 60);
+                  MovieSetTimeScale(video, 60);
+                  TaskMovies(video, 0);
+                }},
+               {"a preview in another scale", [](Movie video, Track) {
+                  MovieSetPreviewTime(video, 300, 60);
+                  MovieSetPreviewMode(video, true);
+                  MovieSetTimeScale(video, 60);
+                  TaskMovies(video, 0);
+                }}};
+  for (const auto& [what, change] : cases) {
+    const MemoryMovie video(newMovieActive);
+    const Track track = addVideoTrack(video, {.blue = 255});
+    TaskMovies(video, 0);
+    EraseRectangle(&bounds);
+    change(video, track);
+    EXPECT_NE(line(), "............") << what;
+  }
+}
+
 TEST_F(Display, WhatShowsFollowsEveryJump) {
   addBar(0, 3, red, 0, 300);
   addBar(4, 6, green, 0);
