@@ -1,4 +1,5 @@
 #include <lumenfold/field_merging.h>
+#include <lumenfold/platform/processor.h>
 
 #include "codecs/yuv/line_loops.h"
 #include "codecs/yuv/tables.h"
@@ -110,6 +111,26 @@ TEST(ComponentVideo, BlocksAreScaledMirroredAndDitheredIntoEveryFormat) {
               << "case " << &each - cases << ", format " << format << ", at " << x << ", " << y;
     }
   }
+}
+
+TEST(ComponentVideo, EveryVectorLevelGivesThePixelsOfThePlainLoop) {
+  const DescribedImage image = noise(71, 9);
+  for (const double across : {-1.5, -0.7, 0.3, 0.55, 0.7, 0.95, 1.0, 1.1, 1.5, 2.0, 3.3})
+    for (const int left : {3, -9})  // before whole groups, and clipped
+      for (const FourCharacterCode format : {16u, little555, little565, 32u, abgr, bgra, rgba}) {
+        const auto drawn = [&](platform::Vectors vectors) {
+          const platform::VectorLimit limit(vectors);
+          const World world(format, {0, 0, 14, 120});
+          const TransformMatrix matrix =
+              scaledAndMoved(across, 1.6, left + (across < 0 ? std::lround(-71 * across) : 0));
+          EXPECT_EQ(ShownImage(image, world.port(), matrix).draw(), noError);
+          const plain::Pixels& pixels = world.pixels();
+          return Bytes(pixels.base, pixels.base + 14 * pixels.rowBytes);
+        };
+        const Bytes plain = drawn(platform::Vectors::none);
+        for (const platform::Vectors vectors : platform::allVectors)
+          EXPECT_TRUE(drawn(vectors) == plain) << across << " " << left << " " << format;
+      }
 }
 
 TEST(ComponentVideo, SixBitGreenGetsItsLastBitOnlyInGroups) {

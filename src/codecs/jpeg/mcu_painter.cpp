@@ -92,7 +92,6 @@ void writeGreyIndices(const Coloring& how, const SampleBlock* blocks, std::uint8
     for (int x = 0; x < 8 * how.mcu.h; ++x) to[x] = static_cast<std::uint8_t>(~luma.levelAt(x, y));
 }
 
-template <int ChromaZero>
 void writeYuv(const Coloring& how, const SampleBlock* blocks, std::uint8_t* to,
               std::ptrdiff_t rowBytes) {
   const Plane luma(how, blocks, 0), cb(how, blocks, 1), cr(how, blocks, 2);
@@ -101,7 +100,7 @@ void writeYuv(const Coloring& how, const SampleBlock* blocks, std::uint8_t* to,
       const Plane& chroma = x % 2 ? cr : cb;
       const int mean = (chroma.at(x & ~1, y) + chroma.at(x | 1, y)) >> 4;
       to[2 * x] = luma.levelAt(x, y);
-      to[2 * x + 1] = static_cast<std::uint8_t>(std::clamp(mean, -128, 127) + ChromaZero);
+      to[2 * x + 1] = static_cast<std::uint8_t>(std::clamp(mean, -128, 127) + how.chromaZero);
     }
 }
 
@@ -141,6 +140,42 @@ LUMENFOLD_WIDE_VECTORS void colorizeWide(const Coloring& given, const SampleBloc
   }
 }
 
+/// The even or the odd ones of sixteen samples.
+template <int First>
+[[gnu::always_inline]] inline void takeAlternate(const Lanes& a, const Lanes& b, Lanes& out) {
+  constexpr int i = First;
+  out = __builtin_shufflevector(a, b, i, i + 2, i + 4, i + 6, i + 8, i + 10, i + 12, i + 14);
+}
+
+/// Each lane is a pair of pixels; with one block across, the upper four repeat the others.
+template <int Across>
+LUMENFOLD_WIDE_VECTORS void writeYuvWide(const Coloring& how, const SampleBlock* blocks,
+                                         std::uint8_t* to, std::ptrdiff_t rowBytes) {
+  const auto* const luma = reinterpret_cast<const Lanes*>(blocks);
+  const Lanes* const chroma = luma + 8 * how.mcu.blocks();
+  const int copies = how.mcu.v, zero = how.chromaZero;
+  for (int row = 0, y = 0; row < 8; ++row) {
+    Lanes u{}, v{}, left, right;
+    if (how.hasChroma) u = chroma[row], v = chroma[8 + row];
+    if constexpr (Across == 1) {
+      takeAlternate<0>(u, u, left), takeAlternate<1>(u, u, right), u = (left + right) >> 1;
+      takeAlternate<0>(v, v, left), takeAlternate<1>(v, v, right), v = (left + right) >> 1;
+    }
+    u >>= 3, v >>= 3;
+    limit(u, -128, 127), limit(v, -128, 127);
+    const Lanes colors = ((u + zero) & 255) << 8 | (v + zero) << 24;
+    for (int copy = 0; copy < copies; ++copy, ++y, to += rowBytes) {
+      const Lanes* const samples = luma + (y >> 3) * 8 * Across + (y & 7);
+      const Lanes& next = samples[8 * (Across - 1)];
+      takeAlternate<0>(samples[0], next, left), takeAlternate<1>(samples[0], next, right);
+      left = (left + levelAndRounding) >> 3, right = (right + levelAndRounding) >> 3;
+      limit(left, 0, 255), limit(right, 0, 255);
+      const Lanes pairs = left | right << 16 | colors;
+      std::memcpy(to, &pairs, 16 * Across);
+    }
+  }
+}
+
 Coloring coloringOf(const Frame& frame) {
   Coloring how{frame.mcu, {}, frame.components.size() == 3, false, 16, 8, 0};
   for (std::size_t i = 0; i < frame.components.size(); ++i)
@@ -154,9 +189,9 @@ McuPainter::McuPainter(const Frame& frame, const Target& target)
     : target_(target), coloring_(coloringOf(frame)), transform_(chooseTransform()) {
   const bool oneChromaBlock =
       coloring_.sampling[1].blocks() == 1 && coloring_.sampling[2].blocks() == 1;
-  colorize_ = colorizePlainly;
-  if (oneChromaBlock && platform::vectors() == platform::Vectors::wide)
-    colorize_ = frame.mcu.h == 2 ? colorizeWide<2> : colorizeWide<1>;
+  const bool wide = oneChromaBlock && platform::vectors() == platform::Vectors::wide;
+  const bool twoAcross = frame.mcu.h == 2;
+  colorize_ = !wide ? colorizePlainly : twoAcross ? colorizeWide<2> : colorizeWide<1>;
 
   const bool is32Bits = withLayout32(target.format, [this]<typename Layout>(Layout) {
     coloring_.redShift = 8 * Layout::redByte;
@@ -174,7 +209,8 @@ McuPainter::McuPainter(const Frame& frame, const Target& target)
         coloring_.hasChroma && oneChromaBlock && frame.mcu.h == 2 && (frame.mcu.v == 2 || narrow_);
   } else if (isYuv(target.format)) {
     pixelBytes_ = 2;
-    colorize_ = target.format == "yuvs"_4cc ? writeYuv<128> : writeYuv<0>;
+    coloring_.chromaZero = target.format == "yuvs"_4cc ? 128 : 0;
+    colorize_ = !wide ? writeYuv : twoAcross ? writeYuvWide<2> : writeYuvWide<1>;
   } else {
     colorize_ = writeGreyIndices;
   }

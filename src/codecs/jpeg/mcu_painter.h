@@ -27,6 +27,7 @@ struct Coloring {
   bool hasChroma;
   bool wholeChroma;  // it is rounded to whole levels first
   int redShift, greenShift, blueShift;
+  int chromaZero;  // of YUV: 0 where chroma is signed
 };
 
 class McuPainter {

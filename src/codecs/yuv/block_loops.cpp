@@ -4,6 +4,7 @@
 
 #include "codecs/destination.h"
 #include "codecs/yuv/tables.h"
+#include "codecs/yuv/wide_columns.h"
 
 namespace lumenfold::yuv {
 namespace {
@@ -30,6 +31,9 @@ class RowSampler {
     return {lumaAt(first_, a) + lumaAt(second_, b), uAt(first_, a) + uAt(second_, b),
             vAt(first_, a) + vAt(second_, b)};
   }
+
+  const std::uint8_t* firstRow() const { return first_; }
+  const std::uint8_t* secondRow() const { return second_; }
 
   /// Of the span, whole stored pairs that go one to one into the output; often there are none.
   Span plainPairsIn(Span span) const {
@@ -135,16 +139,35 @@ void drawDirectSpan(const Row& row, Span span, const Dither& dither, const std::
   }
 }
 
+/// As at gamma 1.
+bool halvesSums(const std::uint8_t* level) {
+  for (int sum = 0; sum < gammaOrigin; ++sum)
+    if (level[sum] != std::min(sum / 2, 255)) return false;
+  return true;
+}
+
 template <typename Layout>
 void drawDirect(const YuvBlitRecord& blit) {
   constexpr int size = sizeof(typename Layout::Pixel);
   using Undithered =
       std::conditional_t<std::is_same_v<Layout, LayoutLittle565>, LayoutUndithered565, Layout>;
   const std::uint8_t* level = blit.table + gammaOrigin;
-  forEachPart(blit, size, [&](const Row& row, Span span, bool isDithered) {
-    if (!isDithered) return drawDirectSpan<Undithered>(row, span, noDither, level);
-    drawDirectSpan<Layout>(row, span, size == 2 ? fiveBitDither : byteDither, level);
-  });
+  const Dither& dither = size == 2 ? fiveBitDither : byteDither;
+  const auto drawPlainly = [&](const Row& row, Span span, bool isDithered) {
+    isDithered ? drawDirectSpan<Layout>(row, span, dither, level)
+               : drawDirectSpan<Undithered>(row, span, noDither, level);
+  };
+#if LUMENFOLD_X86
+  if (platform::vectors() == platform::Vectors::wide && halvesSums(level)) {
+    if (const WideColumns wide(blit, groupsOf(blit, size)); wide)
+      return forEachPart(blit, size, [&](const Row& row, Span span, bool isDithered) {
+        if (!isDithered) return drawPlainly(row, span, false);
+        const RowSampler& from = row.samples;
+        wide.draw<Layout>(from.firstRow(), from.secondRow(), dither[row.number & 1], row.pixels);
+      });
+  }
+#endif
+  forEachPart(blit, size, drawPlainly);
 }
 
 void YuvBlockGrey8(const YuvBlitRecord& blit) {

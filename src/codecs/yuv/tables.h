@@ -18,8 +18,8 @@ struct YuvYccOffsets {
   };
   std::array<Pair, 512> u, v;
 
-  Pair ofU(int sum) const { return u.data()[sum + 256]; }
-  Pair ofV(int sum) const { return v.data()[sum + 256]; }
+  constexpr Pair ofU(int sum) const { return u.data()[sum + 256]; }
+  constexpr Pair ofV(int sum) const { return v.data()[sum + 256]; }
 };
 
 inline constexpr YuvYccOffsets yccOffsets = [] {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
+#include <lumenfold/platform/processor.h>
 
 #include "codecs/jpeg/plain_jpeg.h"
 #include "support/band_requests.h"
@@ -14,7 +15,7 @@ namespace {
 struct JpegRequests : testing::Test {
   static constexpr int size = 18;
 
-  const std::vector<std::uint8_t> stream = jpegOf(noiseImage(size, size));
+  std::vector<std::uint8_t> stream = jpegOf(noiseImage(size, size));
   const TestImage model = plain_jpeg::decode(stream, true);
   DirectBands codec{jpegType, size, size, 24};
 
@@ -40,22 +41,28 @@ TEST_F(JpegRequests, OnlySixteenBitsAreDoubled) {
 
 TEST_F(JpegRequests, GreysAndYuvGetTheLuminance) {
   const ImageWorld greys(pixelFormat::grey8, size, size), pairs(16, size, size);
-  ASSERT_EQ(drawInto(greys.map()), noError);
   PixelMap map = pairs.map();
-  map.format = "yuvs"_4cc;
-  ASSERT_EQ(drawInto(map), noError);
-  const std::vector<std::uint8_t> unsignedChroma(pairs.bytes().begin(), pairs.bytes().end());
-  map.format = "yuvu"_4cc;
-  ASSERT_EQ(drawInto(map), noError);
-  plain_jpeg::Samples samples(stream);
-  for (int y = 0; y < size; ++y)
-    for (int x = 0; x < size; ++x) {
-      const int at = y * map.bytesPerRow() + 2 * x;
-      const auto [luma, cb, cr] = samples.at(x, y);
-      ASSERT_EQ(pairs.bytes()[at], std::clamp((luma + 1028) >> 3, 0, 255));
-      ASSERT_EQ(greys.bytes()[y * greys.map().bytesPerRow() + x], 255 - pairs.bytes()[at]);
-      ASSERT_EQ(unsignedChroma[at + 1], std::clamp((x % 2 ? cr : cb) >> 3, -128, 127) + 128);
-      ASSERT_EQ(pairs.bytes()[at + 1], unsignedChroma[at + 1] ^ 0x80);
+  for (const int samplingOfLuma : {0x22, 0x21, 0x12, 0x11})
+    for (const platform::Vectors vectors : platform::allVectors) {
+      const platform::VectorLimit limit(vectors);
+      stream = jpegOf(noiseImage(size, size), {.sampling = {samplingOfLuma, 0x11, 0x11}});
+      ASSERT_EQ(drawInto(greys.map()), noError);
+      map.format = "yuvs"_4cc;
+      ASSERT_EQ(drawInto(map), noError);
+      const std::vector<std::uint8_t> unsignedChroma(pairs.bytes().begin(), pairs.bytes().end());
+      map.format = "yuvu"_4cc;
+      ASSERT_EQ(drawInto(map), noError);
+      plain_jpeg::Samples samples(stream);
+      for (int y = 0; y < size; ++y)
+        for (int x = 0; x < size; ++x) {
+          const int at = y * map.bytesPerRow() + 2 * x, component = 1 + x % 2;
+          const int luma = samples.at(x, y)[0],
+                    chroma = samples.at(x & ~1, y)[component] + samples.at(x | 1, y)[component];
+          ASSERT_EQ(pairs.bytes()[at], std::clamp((luma + 1028) >> 3, 0, 255));
+          ASSERT_EQ(greys.bytes()[y * greys.map().bytesPerRow() + x], 255 - pairs.bytes()[at]);
+          ASSERT_EQ(unsignedChroma[at + 1], std::clamp(chroma >> 4, -128, 127) + 128);
+          ASSERT_EQ(pairs.bytes()[at + 1], unsignedChroma[at + 1] ^ 0x80);
+        }
     }
 }
 
