@@ -275,7 +275,11 @@ ComponentRecord* findAliasTarget(const ComponentRecord& alias) {
   if (!resource) return nullptr;
   const auto target = ComponentResource(bytesOf(resource)).aliasTarget();
   DestroyHandle(resource);
-  return target ? findMatch(nullptr, *target) : nullptr;
+  ComponentRecord* const match = target ? findMatch(nullptr, *target) : nullptr;
+  // A component of another type would take the requests for something else.
+  const bool isForeign =
+      match && alias.originFlags & componentFromDocument && match->type != alias.type;
+  return isForeign ? nullptr : match;
 }
 
 }  // namespace lumenfold

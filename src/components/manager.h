@@ -30,6 +30,7 @@ inline constexpr std::uint8_t componentVersionComparesFlags = 64;
 /// ComponentRecord::originFlags
 inline constexpr std::uint16_t componentFromResource = 16;
 inline constexpr std::uint16_t componentIsAlias = 32;
+inline constexpr std::uint16_t componentFromDocument = 64;
 
 /// ComponentRecord::fileIndex, when it is not one of the file table
 inline constexpr std::int16_t noComponentFile = -1;
@@ -55,6 +56,7 @@ struct ComponentManager {
   bool started = false;
   std::uint32_t changeCount = 0;
   std::unordered_map<FourCharacterCode, std::uint32_t> typeChangeCounts;
+  std::unordered_map<std::uint64_t, int> trustedCounts;  // by kindOf; without those of documents
   int recordCount = 0, slotCount = 0;
   int openInstanceCount = 0;
   ComponentRecord* first = nullptr;  // of the registered ones, in the order of a search
@@ -82,7 +84,7 @@ ComponentRecord* findMatch(const ComponentRecord* after, const ComponentDescript
 
 /// A record without name, info and icon; null when there is no room.
 ComponentRecord* registerRecord(const ComponentDescription& description, ComponentRoutine routine,
-                                std::int16_t options);
+                                std::int16_t options, std::uint16_t originFlags = 0);
 ErrorCode unregisterComponent(ComponentReference reference);
 ErrorCode destroyComponent(ComponentReference reference);
 

@@ -74,9 +74,10 @@ std::uint8_t stateFlagsOf(const ThingExtension& extension) {
   return state;
 }
 
+/// An alias that a document brought never stands for, or against, what somebody else registers.
 bool describeSameComponent(const ComponentRecord& a, const ComponentRecord& b) {
   return a.type == b.type && a.subtype == b.subtype && a.manufacturer == b.manufacturer &&
-         a.owner == b.owner;
+         a.owner == b.owner && !((a.originFlags ^ b.originFlags) & componentFromDocument);
 }
 
 bool isDuplicate(const ComponentRecord& component) {
@@ -130,9 +131,15 @@ void fillRecord(ComponentRecord& component, const ComponentResource& stored, Fou
   component.info = asText(stored.info());
   component.icon = asText(stored.icon());
   component.stateFlags = type == thing ? stateFlagsOf(stored.extension()) : 0;
-  component.originFlags = type == thing ? componentFromResource : componentIsAlias;
   component.resourceType = type;
   component.resourceId = id;
+}
+
+/// Only a document's components are registered without its code.
+std::uint16_t originOf(FourCharacterCode type, std::int16_t options) {
+  if (type == thing) return componentFromResource;
+  return options & registerAliasesOnly ? componentIsAlias | componentFromDocument
+                                       : componentIsAlias;
 }
 
 ComponentReference registerComponentFromResource(Handle resource, std::int16_t options) {
@@ -157,7 +164,8 @@ ComponentReference registerComponentFromResource(Handle resource, std::int16_t o
   std::int16_t file = noComponentFile;
   if (!(options & withoutFile) && (file = useFileOfResource(resource)) == noComponentFile) return 0;
 
-  ComponentRecord* component = registerRecord(description, nullptr, options);
+  ComponentRecord* component =
+      registerRecord(description, nullptr, options, originOf(type, options));
   if (!component) {
     releaseFileEntry(file);
     return 0;

@@ -63,12 +63,26 @@ bool removeRecord(ComponentRecord& record) {
   return true;
 }
 
+/// Type and subtype as one key.
+std::uint64_t kindOf(const ComponentRecord& record) {
+  return std::uint64_t{record.type} << 32 | record.subtype;
+}
+
+bool isFromDocument(const ComponentRecord& record) {
+  return record.originFlags & componentFromDocument;
+}
+
+/// What a document brings is never found in place of another component of its kind.
+bool isHidden(const ComponentRecord& record) {
+  return record.stateFlags & componentCaptured ||
+         (isFromDocument(record) && manager.trustedCounts.contains(kindOf(record)));
+}
+
 bool matches(const ComponentRecord& record, const ComponentDescription& wanted) {
   return (wanted.type == 0 || wanted.type == record.type) &&
          (wanted.subtype == 0 || wanted.subtype == record.subtype) &&
          (wanted.manufacturer == 0 || wanted.manufacturer == record.manufacturer) &&
-         ((record.flags ^ wanted.flags) & wanted.flagsMask) == 0 &&
-         !(record.stateFlags & componentCaptured);
+         ((record.flags ^ wanted.flags) & wanted.flagsMask) == 0 && !isHidden(record);
 }
 
 // ---- Coming and going --------------------------------------------------------------------------
@@ -130,8 +144,11 @@ ComponentRecord* findMatch(const ComponentRecord* after, const ComponentDescript
 }
 
 ComponentRecord* registerRecord(const ComponentDescription& description, ComponentRoutine routine,
-                                std::int16_t options) {
-  if (!manager.firstFree && growComponentTable(8) != noError) return nullptr;
+                                std::int16_t options, std::uint16_t originFlags) {
+  // A document can't use up the table.
+  const bool mayGrow =
+      !(originFlags & componentFromDocument) || manager.recordCount < maximumComponents / 2;
+  if (!manager.firstFree && (!mayGrow || growComponentTable(8) != noError)) return nullptr;
   ComponentRecord& record = *manager.firstFree;
   manager.firstFree = record.next;
   record = {.entryPoint = routine,
@@ -141,7 +158,9 @@ ComponentRecord* registerRecord(const ComponentDescription& description, Compone
             .flags = description.flags,
             .generation = std::max(record.generation, std::uint8_t{1}),
             .fileIndex = registeredWithEntryPoint,
-            .owner = options & registerGlobally ? 0 : thisProcess};
+            .owner = options & registerGlobally ? 0 : thisProcess,
+            .originFlags = originFlags};
+  if (!isFromDocument(record)) ++manager.trustedCounts[kindOf(record)];
   if (options & registerAfterExisting)
     insertRecord(record, {std::uint64_t{record.type} + 1, 0, 0});
   else
@@ -162,6 +181,9 @@ ErrorCode unregisterComponent(ComponentReference reference) {
   }
   if (!removeRecord(*record)) return badComponentError;
   const FourCharacterCode type = record->type;
+  if (const auto kind = manager.trustedCounts.find(kindOf(*record));
+      !isFromDocument(*record) && --kind->second == 0)
+    manager.trustedCounts.erase(kind);
   freeRecord(*record);
   countChange(type);
   return noError;

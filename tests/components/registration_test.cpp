@@ -168,7 +168,7 @@ TEST_F(Registration, AFileOnceOrTwiceOrItsAliasesAlone) {
       Record().add("gnht"_4cc, std::int16_t{0x200}, "gnht"_4cc, std::int16_t{0x700}, 't'));
   EXPECT_EQ(RegisterComponentResourceFile(file, registerAliasesOnly), 1);
   EXPECT_EQ(registered(), "c");
-  EXPECT_EQ(RegisterComponentResourceFile(file, registerWithoutDuplicates), 2);
+  EXPECT_EQ(RegisterComponentResourceFile(file, registerWithoutDuplicates), 3);  // now trusted
   EXPECT_EQ(RegisterComponentResourceFile(file, registerWithoutDuplicates), 0);
   EXPECT_EQ(registered(), "abc");
   EXPECT_EQ(RegisterComponentResourceFile(file, 0), 3);
@@ -211,6 +211,38 @@ TEST_F(Registration, AnAliasOpensWhatItStandsFor) {
   EXPECT_EQ(CloseComponentInstance(instance), badComponentError);
   EXPECT_EQ(GetComponentOpenCount(stands), 0);
   EXPECT_EQ(OpenComponentInstance(stands), 0);
+}
+
+// Whatever a document says: its aliases only add what isn't there.
+TEST_F(Registration, ADocumentsAliasTakesNobodysPlace) {
+  add("thga"_4cc, 1, alias("   a"_4cc, "real"_4cc));  // of another type
+  add("thga"_4cc, 2, alias("   b"_4cc, "   c"_4cc, "test"_4cc));
+  UpdateResourceFile(file);
+  ASSERT_EQ(RegisterComponentResourceFile(file, registerAliasesOnly), 2);
+  const auto find = [](FourCharacterCode subtype) {
+    const ComponentDescription wanted = {"test"_4cc, subtype};
+    return FindNextMatchingComponent(0, &wanted);
+  };
+  const auto registerOwn = [](FourCharacterCode subtype) {
+    const ComponentDescription description = {"test"_4cc, subtype, "mine"_4cc};
+    const auto answerVersion = [](const ComponentParamBlock* request, Word) -> Word {
+      return request->selector == VersionRequest.selector ? 9 : 0;
+    };
+    return RegisterComponentEntry(&description, answerVersion, 0, nullptr, nullptr, nullptr);
+  };
+  const ComponentReference target = registerOwn("   c"_4cc);
+  EXPECT_EQ(ResolveAliasTarget(find("   a"_4cc)), 0);
+  const ComponentReference stands = find("   b"_4cc);
+  EXPECT_EQ(ResolveAliasTarget(stands), target);
+
+  const ComponentReference own = registerOwn("   b"_4cc);
+  EXPECT_EQ(find("   b"_4cc), own);
+  EXPECT_EQ(registered(), "abc");
+  EXPECT_EQ(DestroyComponentEntry(own), noError);
+  EXPECT_EQ(find("   b"_4cc), stands);
+  const ComponentReference older = addThing(5, thing("   b"_4cc, 1, hasPlatforms | autoVersion));
+  EXPECT_NE(older, 0) << "the alias's version is 9";
+  EXPECT_EQ(find("   b"_4cc), older);
 }
 
 TEST_F(Registration, ComponentsHaveResourcesOfTheirOwn) {
