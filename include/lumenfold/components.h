@@ -148,7 +148,9 @@ inline constexpr ComponentRequest<-7, std::int32_t()> UnregisterRequest;
 inline constexpr std::int16_t registerGlobally = 1;
 inline constexpr std::int16_t registerWithoutDuplicates = 2;
 inline constexpr std::int16_t registerAfterExisting = 4;
-inline constexpr std::int16_t registerAliasesOnly = 8;  // of a resource file
+/// Of a resource file that isn't trusted. Each stands for a component of its own type, as long as
+/// nobody else has registered one of its type and subtype.
+inline constexpr std::int16_t registerAliasesOnly = 8;
 
 /// Component flag: the component gets RegisterRequest when it is registered from a resource. Only
 /// the answer 0 lets it stay.

@@ -82,6 +82,9 @@ inline constexpr Operation<2, 240,
                            ErrorCode(Movie* out, FileReference, std::int16_t* id, CountedText name,
                                      std::uint32_t flags, std::uint8_t* changed)>
     MovieNewFromFile;
+/// From the bytes of a 'moov' atom. With a resource's handle it is as from that resource's file,
+/// which may name the components that it needs, but brings no code: a client that trusts the file
+/// calls RegisterComponentResourceFile first.
 inline constexpr Operation<
     2, 241, ErrorCode(Movie* out, Handle, std::uint32_t flags, std::uint8_t* changed)>
     MovieNewFromHandle;

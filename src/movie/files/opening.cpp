@@ -196,6 +196,12 @@ ErrorCode openAtomIn(const Opening& opening, const ByteSource& data, std::int32_
 
 // ---- From memory -------------------------------------------------------------------------------
 
+/// A document may name the components that it needs, but it brings no code.
+void registerComponentsOf(ResourceFileRef document) {
+  RegisterComponentResourceFile(
+      document, registerWithoutDuplicates | registerAfterExisting | registerAliasesOnly);
+}
+
 ErrorCode newFromHandle(Movie* out, Handle atom, std::uint32_t flags, std::uint8_t* changed) {
   Opening opening = {out, flags, changed};
   if (opening.begin() || !atom) return parameterError;
@@ -203,7 +209,7 @@ ErrorCode newFromHandle(Movie* out, Handle atom, std::uint32_t flags, std::uint8
   if (GetHandleFlags(atom) & handleIsResource) {
     const ResourceFileRef file = ResourceHomeFileRef(atom);
     const LockedHandle kept(atom);
-    RegisterComponentResourceFile(file, registerWithoutDuplicates | registerAfterExisting);
+    registerComponentsOf(file);
     withoutReports([&] { return FileRefToLocator(file, locator.place()); });
   }
   opening.defaultReference = locator;
@@ -281,9 +287,7 @@ ErrorCode findResource(FileReference file, std::int16_t id, Handle* out) {
 }
 
 ErrorCode openResource(Opening opening, FileReference file, Handle resource) {
-  // A document may name components, but not bring code that would run now.
-  RegisterComponentResourceFile(
-      file, registerWithoutDuplicates | registerAfterExisting | registerAliasesOnly);
+  registerComponentsOf(file);
   OwnedHandle locator;
   if (const ErrorCode error = FileRefToLocator(file, locator.place())) return error;
   opening.defaultReference = locator;

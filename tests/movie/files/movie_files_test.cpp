@@ -160,12 +160,14 @@ TEST_F(MovieFiles, OpeningADocumentRegistersNoCodeOfItsOwn) {
       data 'moov' 128 { longs 116 'moov' 108 'mvhd' 0 0 0 600 0 0 0 0 0
                         0x10000 0 0 0 0x10000 0 0 0 0x40000000 0 0 0 0 0 0 1 })");
   OwnedMovie movie;
-  ASSERT_EQ(MovieNewFromFile(movie.place(), document.file(), nullptr, nullptr, 0, nullptr), 0);
   const ComponentDescription wanted = {"test"_4cc};
+  ASSERT_EQ(MovieNewFromFile(movie.place(), document.file(), nullptr, nullptr, 0, nullptr), 0);
   EXPECT_EQ(CountMatchingComponents(&wanted), 0);
-  // A client that loads the resource itself trusts the file.
   ASSERT_EQ(MovieNewFromHandle(movie.place(), LoadResourceById(movieResourceType, 128), 0, nullptr),
             0);
+  EXPECT_EQ(CountMatchingComponents(&wanted), 0);
+  // A client that trusts the file says so.
+  EXPECT_EQ(RegisterComponentResourceFile(document.file(), 0), 1);
   EXPECT_EQ(DestroyComponentEntry(FindNextMatchingComponent(0, &wanted)), 0);
 }
 
