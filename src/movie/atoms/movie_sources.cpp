@@ -26,20 +26,30 @@ using Bytes = std::span<const std::uint8_t>;
 
 thread_local std::uint32_t resolvingFlags = 0;
 
-/// One movie inside another, or named by it. A file may name itself.
+/// One movie inside another, or named by it. A file may name itself, and each of its choices others
+/// that have as many.
 class Nesting {
  public:
-  Nesting() { tooDeep_ |= ++depth_ > deepest; }
-  ~Nesting() { tooDeep_ &= --depth_ > 0; }
+  Nesting() { tooMuch_ |= ++depth_ > deepest; }
+  ~Nesting() {
+    if (--depth_ > 0) return;
+    opened_ = 0;
+    tooMuch_ = false;
+  }
   Nesting(const Nesting&) = delete;
 
+  /// Before each movie that is opened for another.
+  static bool mayOpenOneMore() {
+    tooMuch_ |= ++opened_ > mostOpened;
+    return !tooMuch_;
+  }
   /// Stays so until the outermost one ends: the whole opening is given up.
-  bool tooDeep() const { return tooDeep_; }
+  static bool tooMuch() { return tooMuch_; }
 
  private:
-  static constexpr int deepest = 8;
-  static inline thread_local int depth_ = 0;
-  static inline thread_local bool tooDeep_ = false;
+  static constexpr int deepest = 8, mostOpened = 64;
+  static inline thread_local int depth_ = 0, opened_ = 0;
+  static inline thread_local bool tooMuch_ = false;
 };
 
 template <auto Read, typename Target>
@@ -95,6 +105,7 @@ ErrorCode readPlainReference(BigEndianReader& in, MovieReference& movie) {
 }
 
 ErrorCode takeMovie(const MovieReference& reference, MovieRecord& into) {
+  if (!Nesting::mayOpenOneMore()) return badMovieAtomError;
   const FreshErrorWord errors;
   Movie movie = nullptr;
   ErrorCode error =
@@ -196,7 +207,7 @@ ResolvingScope::~ResolvingScope() { resolvingFlags = before_; }
 ErrorCode readCompressedMovie(AtomReaderCursor* cursor, MovieReadContext& context) {
   const Nesting nesting;
   context.compressedSeen = true;
-  if (context.headerSeen || context.referenceTaken || nesting.tooDeep()) return badMovieAtomError;
+  if (context.headerSeen || context.referenceTaken || nesting.tooMuch()) return badMovieAtomError;
   CompressedMovie compressed = {context.movie.self};
   return parseChildren(cursor, {leaf<expandMovie>("cmvd"_4cc, atomOnce | atomRequired, compressed),
                                 leaf<readMethod>("dcom"_4cc, atomOnce | atomRequired, compressed)});
@@ -205,7 +216,7 @@ ErrorCode readCompressedMovie(AtomReaderCursor* cursor, MovieReadContext& contex
 ErrorCode readMovieReference(AtomReaderCursor* cursor, MovieReadContext& context) {
   const Nesting nesting;
   context.referenceTaken = true;
-  if (context.headerSeen || context.compressedSeen || nesting.tooDeep()) return badMovieAtomError;
+  if (context.headerSeen || context.compressedSeen || nesting.tooMuch()) return badMovieAtomError;
   MovieReference movie;
   if (const ErrorCode error = parseChildren(
           cursor, {leaf<readPlainReference>("dref"_4cc, atomOnce | atomRequired, movie)}))
@@ -215,13 +226,13 @@ ErrorCode readMovieReference(AtomReaderCursor* cursor, MovieReadContext& context
 
 ErrorCode readMovieChoices(AtomReaderCursor* cursor, MovieReadContext& context) {
   const Nesting nesting;
-  if (context.headerSeen || context.compressedSeen || nesting.tooDeep()) return badMovieAtomError;
+  if (context.headerSeen || context.compressedSeen || nesting.tooMuch()) return badMovieAtomError;
   Choices choices;
   ErrorCode error = parseChildren(cursor, {child<readChoice>("rmda"_4cc, 0, choices)});
   if (error || choices.empty()) return error;
   if (std::ranges::none_of(choices, &MovieReference::usable)) choices.front().usable = true;
 
-  for (MovieReference* chosen = nullptr; !nesting.tooDeep(); chosen->usable = false) {
+  for (MovieReference* chosen = nullptr; !nesting.tooMuch(); chosen->usable = false) {
     if (const ErrorCode failure = choose(choices, &chosen)) return failure;
     if (!chosen) return error;
     if (!chosen->reference) return noError;
