@@ -30,6 +30,11 @@ const auto& rowFor(const Rows& rows, std::int64_t demand) {
   return *std::ranges::find_if(rows, [&](const auto& row) { return demand > row.demandAbove; });
 }
 
+/// Users whose ranges overlap read at the same time.
+bool overlap(const PlaybackHints& a, const PlaybackHints& b) {
+  return a.firstOffset < b.endOffset && b.firstOffset < a.endOffset;
+}
+
 std::map<ReadFile*, std::weak_ptr<ReadFile>> readFiles;
 
 /// A smaller buffer is better than none.
@@ -79,28 +84,34 @@ ReadFile::~ReadFile() {
   CloseMovieFileRecord(shared_);
 }
 
-/// Users whose ranges overlap read at the same time.
-std::int64_t ReadFile::demand() const {
-  std::int64_t demand = 0;
-  for (const auto& [user, hints] : users_) {
-    std::int64_t sum = 0;
-    for (const auto& [otherUser, other] : users_)
-      if (otherUser == user ||
-          (other.firstOffset < hints.endOffset && hints.firstOffset < other.endOffset))
-        sum += other.bytesPerSecond;
-    demand = std::max(demand, sum);
+void ReadFile::forgetUser(const void* name) {
+  const auto place = std::ranges::find(users_, name, &User::name);
+  if (place == users_.end()) return;
+  const PlaybackHints hints = place->hints;
+  *place = users_.back();
+  users_.pop_back();
+  for (User& other : users_)
+    if (overlap(other.hints, hints)) other.demand -= hints.bytesPerSecond;
+}
+
+void ReadFile::addUser(const void* name, const PlaybackHints& hints) {
+  User added = {name, hints, hints.bytesPerSecond};
+  for (User& other : users_) {
+    if (!overlap(other.hints, hints)) continue;
+    other.demand += hints.bytesPerSecond;
+    added.demand += other.hints.bytesPerSecond;
   }
-  return demand;
+  users_.push_back(added);
 }
 
 void ReadFile::setHints(const void* user, std::optional<PlaybackHints> hints) {
-  if (!hints) {
-    users_.erase(user);
-    return;
-  }
-  users_[user] = *hints;
-  const BufferShape& shape = rowFor(bufferShapes, demand());
-  reader_->setPause(rowFor(pauses, demand()).length);
+  forgetUser(user);
+  if (!hints) return;
+  addUser(user, *hints);
+  const std::int64_t demand =
+      std::max<std::int64_t>(0, std::ranges::max(users_, {}, &User::demand).demand);
+  const BufferShape& shape = rowFor(bufferShapes, demand);
+  reader_->setPause(rowFor(pauses, demand).length);
   if (reader_->bufferSize() == shape.size) return;
   reader_->exchangeBuffer({});
   reader_->exchangeBuffer(affordableBuffer(shape));

@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "handlers/data/file_reader.h"
 
@@ -39,13 +40,19 @@ class ReadFile {
   bool findBuffer();
 
  private:
-  std::int64_t demand() const;
+  struct User {
+    const void* name;
+    PlaybackHints hints;
+    std::int64_t demand;  // bytes per second, together with those who read at the same time
+  };
+  void forgetUser(const void* name);
+  void addUser(const void* name, const PlaybackHints&);
 
   const FileSpec spec_;
   const FileReference shared_;  // with all who have the movie file open
   const FileReference own_;     // so that reading ahead moves nobody's position; may be 0
   std::optional<FileReader> reader_;
-  std::map<const void*, PlaybackHints> users_;
+  std::vector<User> users_;  // in no order; there may be thousands
 };
 
 }  // namespace lumenfold

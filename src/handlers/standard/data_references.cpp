@@ -221,28 +221,37 @@ std::int32_t StandardHandler::getChunkDataHandler(std::int32_t chunk, InstanceRe
 
 // ---- Reading and writing through them ----------------------------------------------------------
 
-std::optional<SampleTable::DataRange> StandardHandler::measureDataRange(std::int16_t index) {
-  std::int32_t lowest = 0, highest = 0, highestChunk = 0;
+/// All at once: both the references and the chunks may be many.
+void StandardHandler::measureDataRanges() {
+  struct Extent {
+    std::int32_t lowest, highest, highestChunk;
+  };
+  std::map<std::int16_t, Extent> extents;
   for (std::int32_t chunk = 1; chunk <= table_->chunkCount(); ++chunk) {
     ChunkPlace place;
-    if (table_->chunkToSample(chunk, place) != noError ||
-        table_->dataReferenceOf(place.descriptionIndex) != index)
-      continue;
+    if (table_->chunkToSample(chunk, place) != noError) continue;
     const std::int32_t offset = table_->chunkOffsets[static_cast<std::size_t>(chunk - 1)];
-    if (highestChunk == 0 || offset < lowest) lowest = offset;
-    if (highestChunk == 0 || offset >= highest)
-      std::tie(highest, highestChunk) = std::pair(offset, chunk);
+    Extent& extent =
+        extents.try_emplace(table_->dataReferenceOf(place.descriptionIndex), offset, offset, chunk)
+            .first->second;
+    extent.lowest = std::min(extent.lowest, offset);
+    if (offset >= extent.highest)
+      std::tie(extent.highest, extent.highestChunk) = std::pair(offset, chunk);
   }
-  if (highestChunk == 0) return {};
-  std::int32_t size = 0;
-  SampleTableGetChunk(target_, highestChunk, &size, nullptr);
-  return {{lowest, clampedTo32Bits(std::int64_t{highest} + size)}};
+  auto& ranges = table_->dataRanges;
+  for (const auto& [index, extent] : extents) {
+    std::int32_t size = 0;
+    SampleTableGetChunk(target_, extent.highestChunk, &size, nullptr);
+    const std::int32_t end = clampedTo32Bits(std::int64_t{extent.highest} + size);
+    ranges.try_emplace(index, SampleTable::DataRange{extent.lowest, end});
+  }
+  for (std::int16_t index = 1; index <= referenceCount(); ++index) ranges.try_emplace(index);
 }
 
 std::int32_t StandardHandler::getDataRange(std::int16_t index, std::int32_t* first,
                                            std::int32_t* end) {
   if (!table_) return noSampleTableError;
-  if (!table_->dataRanges.contains(index)) table_->dataRanges[index] = measureDataRange(index);
+  if (!table_->dataRanges.contains(index)) measureDataRanges();
   const auto range = table_->dataRanges[index];
   tell(first, range ? range->first : -1);
   tell(end, range ? range->end : -1);

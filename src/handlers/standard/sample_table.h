@@ -57,7 +57,8 @@ class SampleTable {
   std::vector<std::uint32_t> sampleIds;                  // may be shorter than the media
   std::map<FourCharacterCode, std::uint32_t> atomFlags;  // as they were read
 
-  std::map<std::int32_t, std::optional<DataRange>> dataRanges;  // those asked for so far
+  /// By data reference; empty until somebody asks for one.
+  std::map<std::int32_t, std::optional<DataRange>> dataRanges;
   std::int32_t lastSharedSample = 1;  // where the next search for samples begins
 
   std::int32_t chunkCount() const { return static_cast<std::int32_t>(chunkOffsets.size()); }

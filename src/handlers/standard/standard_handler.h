@@ -193,7 +193,7 @@ class StandardHandler {
   std::int32_t openReading(std::int16_t index);
   std::int32_t openWriting(std::int16_t index);
   void sendPlaybackHints(std::int16_t index);
-  std::optional<SampleTable::DataRange> measureDataRange(std::int16_t index);
+  void measureDataRanges();
 
   std::int32_t findSampleBoundary(const SampleTiming&, bool forward, bool here,
                                   std::int32_t& found);
