@@ -10,6 +10,7 @@
 #include <lumenfold/platform/gdi_objects.h>
 
 #include "controller/bar/layout.h"
+#include "drawing/colors/brightness.h"
 #include "drawing/colors/colors.h"
 #include "drawing/geometry/stored_rectangles.h"
 #include "drawing/icons/icons.h"
@@ -92,10 +93,13 @@ ButtonColors ButtonColors::ofSystem() {
 }
 
 OwnedColorTable newBarColors(const ButtonColors& colors) {
-  constexpr int lightSteps = 4, darkSteps = 11;
-  OwnedColorTable table(GetColorTableResource(pixelFormat::grey4));
+  constexpr int lightSteps = 4, darkSteps = 11, count = 16;
+  OwnedColorTable table(newColorTable(count));
   if (!table) return table;
+  (*table)->flags = entriesInIndexOrder;
+  (*table)->lastIndex = count - 1;
   const std::span<ColorEntry> entries = entriesOf(table.get());
+  entries.front().color = whiteRGB;
   for (int index = 1; index <= darkEntry; ++index) {
     for (const auto component : {&RGBTriple::red, &RGBTriple::green, &RGBTriple::blue}) {
       const int face = colors.face.*component;

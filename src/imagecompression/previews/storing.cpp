@@ -13,7 +13,7 @@
 #include "imagecompression/previews/preview_notes.h"
 #include "imagecompression/sequences/progress.h"
 #include "storage/byte_order.h"
-#include "storage/resources/resource_files.h"
+#include "storage/resources/library_resources.h"
 
 namespace lumenfold {
 namespace {
@@ -179,8 +179,7 @@ void OpenCreatingPreviewProgress(ProgressProcRecord* out) {
   *out = {nullptr, dialog};
   if (dialog == 0) return;
   StdProgressGetProcedure(dialog, &out->procedure);
-  const ResourceSettingsScope settings;
-  SelectResourceFile(moduleResourceFile());
+  const OwnResourcesScope resources;
   if (const Handle title = LoadResourceById("STR "_4cc, titleId)) {
     const LockedHandle locked(title);
     StdProgressSetTitle(dialog, bytesOf(title).data());

@@ -16,7 +16,7 @@
 #include "platform/system/folders.h"
 #include "storage/files/file_errors.h"
 #include "storage/preference_loans.h"
-#include "storage/resources/resource_files.h"
+#include "storage/resources/library_resources.h"
 
 namespace lumenfold {
 namespace {
@@ -35,9 +35,7 @@ struct {
 // ---- The file ----------------------------------------------------------------------------------
 
 ErrorCode locateFile(FileSpec* out) {
-  const ResourceSettingsScope before;
-  SelectResourceFile(moduleResourceFile());
-  SetResourceLoadFlag(true);
+  const OwnResourcesScope resources;
   const auto name = bytesOf(LoadResourceById("STR "_4cc, fileNameResource));
   if (name.empty()) return resourceNotFoundError;
   const std::string fileName(textOf(name.data()));

@@ -8,6 +8,7 @@
 #include "frame/operations.h"
 #include "frame/threads/threads.h"
 #include "sound/manager.h"
+#include "storage/resources/library_resources.h"
 
 namespace lumenfold {
 namespace {
@@ -84,6 +85,7 @@ ErrorCode findSoundDecompressor(std::int16_t compressionId, FourCharacterCode gi
 
 ErrorCode getSoundFormatName(FourCharacterCode format, CountedText out) {
   if (format == offsetBinarySound) {
+    const OwnResourcesScope resources;
     const Handle text = LoadResourceById("STR "_4cc, uncompressedNameId);
     if (!text || !*text) return LastResourceError() ? LastResourceError() : resourceNotFoundError;
     storeCounted(out, textOf(static_cast<ConstCountedText>(*text)));

@@ -11,6 +11,19 @@
 
 namespace lumenfold {
 
+/// While it lives, resources are looked for in the library's own file alone: a document that is open
+/// may have some with the same ids.
+class OwnResourcesScope {
+ public:
+  OwnResourcesScope() {
+    SetResourceLoadFlag(true);
+    SelectResourceFile(moduleResourceFile());
+  }
+
+ private:
+  const ResourceSettingsScope before_;
+};
+
 /// While it lives, the library's own resources come before those of its client.
 class LibraryResourcesScope {
  public:

@@ -10,7 +10,7 @@
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "frame/text.h"
-#include "storage/resources/resource_files.h"
+#include "storage/resources/library_resources.h"
 
 namespace lumenfold {
 namespace {
@@ -57,8 +57,7 @@ const OperationList fileTypeOperations{operations};
 }  // namespace
 
 void startFileTypes() {
-  const ResourceSettingsScope before;
-  SelectResourceFile(moduleResourceFile());
+  const OwnResourcesScope resources;
   const auto bytes = bytesOf(LoadResourceById("fttl"_4cc, tableResource));
   table.resize(bytes.size() / sizeof(FileTypeEntry));
   if (!table.empty()) std::memcpy(table.data(), bytes.data(), table.size() * sizeof(FileTypeEntry));
