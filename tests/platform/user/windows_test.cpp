@@ -165,6 +165,20 @@ TEST_F(NativeWindows, OwnedWindowsStayAboveAndHandActivationBack) {
   EXPECT_TRUE(UnregisterClassA("PAPER", nullptr));
 }
 
+TEST_F(NativeWindows, AreDraggedByAnOutlineThatLeavesTheScreensMemoryAlone) {
+  const auto memory = desktop::memory();
+  const std::uint32_t ground = desktop::picture().at(420, 200);
+  user.press({150, 85}).moveTo({180, 105}).then([&] {
+    EXPECT_EQ(desktop::memory(), memory);
+    EXPECT_EQ(desktop::picture().at(425, 200), ground ^ 0xFFFFFF);
+  });
+  user.release().runUntilDone(dispatchMessages);
+  RECT frame;
+  GetWindowRect(top, &frame);
+  EXPECT_EQ(frame, (RECT{126, 97, 426, 297}));
+  EXPECT_EQ(desktop::picture().at(435, 200), ground);
+}
+
 TEST_F(NativeWindows, ObeyTheBoxesOfTheirCaptions) {
   const auto frameAfterClick = [&](int fromRight) {
     RECT frame{};
