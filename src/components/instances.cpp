@@ -121,13 +121,18 @@ ErrorCode growInstanceTableBy(std::int16_t count) { return growInstanceTable(cou
 
 // ---- An instance's words -----------------------------------------------------------------------
 
+/// A codec is asked by its client's thread and by its own.
+std::atomic_ref<ErrorCode> errorWordOf(ComponentInstanceRecord& instance) {
+  return std::atomic_ref(instance.error);
+}
+
 ErrorCode takeInstanceError(InstanceReference reference) {
   ComponentInstanceRecord* instance = findInstance(reference);
-  return instance ? std::exchange(instance->error, noError) : badComponentError;
+  return instance ? errorWordOf(*instance).exchange(noError) : badComponentError;
 }
 
 void setInstanceError(InstanceReference reference, ErrorCode error) {
-  if (ComponentInstanceRecord* instance = findInstance(reference)) instance->error = error;
+  if (ComponentInstanceRecord* instance = findInstance(reference)) errorWordOf(*instance) = error;
 }
 
 template <Word ComponentInstanceRecord::*Field>
