@@ -111,6 +111,20 @@ Region without(ScanRegion** region, ScanRegion** part) {
   return rest;
 }
 
+/// What the tracks are sure to cover. A turned one that is drawn anew may miss pixels of its edge.
+Region surelyCovered(const MovieRecord& movie) {
+  Region covered = Region::copyOf(movie.display.visible);
+  for (const Track each : movie.display.drawingList) {
+    const TrackDisplay& track = (*each)->display;
+    if (!track.resendMatrix || ClassifyMatrix(&track.fullMatrix) < linearKind) continue;
+    const Region inside = Region::copyOf(track.region);
+    if (!covered || !inside) continue;
+    InsetRegion(inside, 1, 1);
+    SubtractRegions(covered, without(track.region, inside), covered);
+  }
+  return covered;
+}
+
 ErrorCode redrawChanges(MovieRecord& movie) {
   MovieDisplay& display = movie.display;
   display.redraw = false;
@@ -119,7 +133,7 @@ ErrorCode redrawChanges(MovieRecord& movie) {
   const CurrentPortScope scope;
   SetCurrentPortAndDevice(movie.port, movie.device);
   ErrorCode error = noError;
-  if (const Region left = without(old, display.visible); hasArea(left))
+  if (const Region left = without(old, surelyCovered(movie)); hasArea(left))
     error = eraseForMovie(movie, left, Region::of(boxOf(left)));
   if (const Region gained = display.uncover ? without(display.visible, old) : Region();
       hasArea(gained))

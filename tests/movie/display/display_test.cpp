@@ -203,6 +203,27 @@ TEST_F(Display, AnotherHandlerOfATrackGoesOnTakingItsInput) {
   EXPECT_EQ(line(), "...bb.......");
 }
 
+TEST_F(Display, ATurnedTrackThatMovesLeavesNothingBehind) {
+  const MemoryMovie video(newMovieActive);
+  const Track track = addVideoTrack(video, {.frames = 1, .blue = 255});
+  const auto picture = [&] {
+    TaskMovies(video, 0);
+    std::string lines;
+    for (std::int16_t v = 0; v < bounds.bottom; ++v) lines += line(v) + '\n';
+    return lines;
+  };
+  TransformMatrix matrix = identityMatrix;
+  RotateMatrixAbout(&matrix, 30 * fixedOne, 0, 0);
+  for (int step = 0; step < 5; ++step) {
+    OffsetMatrix(&matrix, fixedOne, fixedOne);
+    TrackSetMatrix(track, &matrix);
+    const std::string moved = picture();
+    EraseRectangle(&bounds);
+    MovieUpdateDisplay(video);
+    EXPECT_EQ(moved, picture());
+  }
+}
+
 TEST_F(Display, OnTwoScreensTheDeeperOneUnderTheMovieCounts) {
   DrawingPort* shallow = nullptr;
   constexpr Rectangle toTheLeft{0, -100, 100, 0};
