@@ -36,13 +36,16 @@ static ErrorCode load(const std::uint8_t** data, std::int32_t count, Word refcon
   return noError;
 }
 
-/// With so little memory the picture is not read whole, and no image is huge.
+/// With so little memory the picture is not read whole, no image is huge, and a codec has to load
+/// those of more than 32 KB in pieces.
 static void stream(const std::uint8_t* data, std::size_t size) {
   File file;
   file.bytes.insert(file.bytes.end(), data, data + size);
   file.bytes.resize(file.bytes.size() + 40000);
   const DataLoadingProcRecord loading{load, toWord(&file)};
+  void* const rest = AllocatePointer(GetFreeMemoryBytes() - 50'000);
   PlayPictureSource(nullptr, 0, &canvas, data[0], nullptr, &loading);
+  DisposePointerBlock(rest);
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {

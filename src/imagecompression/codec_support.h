@@ -9,6 +9,8 @@
 #include <memory>
 #include <vector>
 
+#include "imagecompression/data_window.h"
+
 namespace lumenfold {
 
 /// codecCancelledError when there is a procedure and it asks to stop.
@@ -23,6 +25,14 @@ inline ErrorCode loadData(const DataLoadingProcRecord& loader, const std::uint8_
                           std::int32_t count) {
   const bool fails = loader.procedure && loader.procedure(&data, count, loader.refcon);
   return fails ? codecLoadingError : noError;
+}
+
+/// How many of the bytes that were loaded at `data` are the image's. Where its end isn't known,
+/// all.
+inline std::int64_t loadedBytes(const DataLoadingProcRecord& loader, const std::uint8_t* data,
+                                std::int64_t count) {
+  const DataWindow* window = DataWindow::behind(loader);
+  return window ? std::min(count, window->left(data)) : count;
 }
 
 /// To a request for a size in bytes.
@@ -47,6 +57,7 @@ class FrameDataEnd {
  public:
   /// For every band, before anything is skipped.
   void note(const CodecDecompressParams& request) {
+    window_ = DataWindow::behind(request.dataLoadingProc);
     if (!withinFrame_ || request.conditionFlags & codecCondition::firstBand) {
       const bool known = request.bufferSize > 0 && !request.dataLoadingProc.procedure;
       end_ = known ? toWord(request.data) + request.bufferSize : 0;
@@ -56,10 +67,12 @@ class FrameDataEnd {
 
   /// True when the end is not known.
   bool holds(const std::uint8_t* data, std::int64_t count) const {
+    if (window_) return count <= window_->left(data);
     return end_ == 0 || count <= end_ - toWord(data);
   }
 
  private:
+  const DataWindow* window_ = nullptr;
   Word end_ = 0;
   bool withinFrame_ = false;
 };

@@ -12,13 +12,9 @@ ErrorCode DataWindow::start() {
   return block_ ? slideToPosition() : memoryFullError;
 }
 
-DataLoadingProcRecord DataWindow::loadingProc() {
-  return {[](const std::uint8_t** data, std::int32_t count, Word refcon) {
-            DataWindow& window = *fromWord<DataWindow*>(refcon);
-            return data ? window.load(data, count)
-                        : window.moveTo(count == 0 ? 0 : window.position_ + count);
-          },
-          toWord(this)};
+ErrorCode DataWindow::loadThrough(const std::uint8_t** data, std::int32_t count, Word window) {
+  DataWindow& self = *fromWord<DataWindow*>(window);
+  return data ? self.load(data, count) : self.moveTo(count == 0 ? 0 : self.position_ + count);
 }
 
 ErrorCode DataWindow::slideToPosition() {
@@ -28,9 +24,12 @@ ErrorCode DataWindow::slideToPosition() {
   std::fill(block_.get() + kept, block_.get() + size_, std::uint8_t{0});
   start_ = position_;
   end_ = start_ + size_;
-  const std::int64_t count = std::min(end_, dataSize_) - (start_ + kept);
-  if (count <= 0) return noError;
-  return read_(start_ + kept, static_cast<std::int32_t>(count), block_.get() + kept);
+  const std::int64_t from = start_ + kept, wanted = std::min(end_, dataSize_) - from;
+  if (wanted <= 0) return noError;
+  auto count = static_cast<std::int32_t>(wanted);
+  const ErrorCode error = read_(from, count, block_.get() + kept);
+  if (count < wanted) dataSize_ = from + count;
+  return error;
 }
 
 ErrorCode DataWindow::load(const std::uint8_t** data, std::int32_t count) {

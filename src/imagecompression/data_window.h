@@ -4,6 +4,7 @@
 
 #include <lumenfold/image_types.h>
 
+#include <algorithm>
 #include <functional>
 
 #include "imagecompression/owned.h"
@@ -13,7 +14,8 @@ namespace lumenfold {
 class DataWindow {
  public:
   static constexpr std::int32_t usualSize = 32768;
-  using Reader = std::function<ErrorCode(std::int64_t offset, std::int32_t count, void* to)>;
+  /// May lower the count, and so tell that the data ends before its size says so.
+  using Reader = std::function<ErrorCode(std::int64_t offset, std::int32_t& count, void* to)>;
 
   DataWindow(OwnedBlock block, std::int32_t size, std::int64_t dataSize, Reader read)
       : block_(std::move(block)), size_(size), dataSize_(dataSize), read_(std::move(read)) {}
@@ -25,9 +27,18 @@ class DataWindow {
 
   /// Loads no more than the block holds; behind the data's end are zeros. Without a pointer it
   /// moves by the count, and to the beginning for 0.
-  DataLoadingProcRecord loadingProc();
+  DataLoadingProcRecord loadingProc() { return {loadThrough, toWord(this)}; }
+  /// Null for a client's procedure, which nobody can ask for the data's end.
+  static const DataWindow* behind(const DataLoadingProcRecord& record) {
+    return record.procedure == loadThrough ? fromWord<DataWindow*>(record.refcon) : nullptr;
+  }
+  /// How much data there is from an address in the block on, loaded or not.
+  std::int64_t left(const std::uint8_t* from) const {
+    return std::max<std::int64_t>(0, dataSize_ - start_ - (from - begin()));
+  }
 
  private:
+  static ErrorCode loadThrough(const std::uint8_t** data, std::int32_t count, Word window);
   ErrorCode load(const std::uint8_t** data, std::int32_t count);
   ErrorCode moveTo(std::int64_t position);
   ErrorCode slideToPosition();

@@ -112,12 +112,12 @@ ErrorCode BandRequest::describeSource() {
   readable_ = seenFrom(source, rest) & Area{0, 0, rows_, widthOf(source)};
   if (readable_.empty()) readable_ = {};
 
-  if (request_.dataLoadingProc.procedure)
-    return request_.bufferSize < rowBytes_ ? parameterError : noError;
+  if (request_.dataLoadingProc.procedure && request_.bufferSize < rowBytes_) return parameterError;
   if (readable_.empty()) return noError;
   const int skipped = hasFlag(codecCondition::firstBand) ? request_.startLine : 0;
   const std::int64_t needed = std::int64_t{skipped + source.top + readable_.bottom} * rowBytes_;
-  return request_.data && codec_.dataEnd_.holds(request_.data, needed) ? noError : parameterError;
+  if (!request_.data && !request_.dataLoadingProc.procedure) return parameterError;
+  return codec_.dataEnd_.holds(request_.data, needed) ? noError : parameterError;
 }
 
 ErrorCode BandRequest::loadSourceColors() {

@@ -8,6 +8,7 @@
 #include "support/coded_films.h"
 #include "support/handles.h"
 #include "support/jpeg_streams.h"
+#include "support/scarce_memory.h"
 #include "support/temporary_folder.h"
 #include "support/test_movies.h"
 
@@ -105,6 +106,46 @@ TEST_F(Importers, DrawAndSaveFilesThatAreLargerThanTheirWindow) {
     EXPECT_EQ(atoms.substr(98, 4), "meta");
     EXPECT_LT(atoms.find("hello"), atoms.find("idat"));
     EXPECT_TRUE(atoms.ends_with("idat" + jpeg));
+  }
+}
+
+TEST_F(Importers, DrawACutOffFileAsItsBytesInMemory) {
+  for (const bool progressive : {false, true}) {
+    const std::string whole = jpegFile(640, 480, {.quality = 98, .progressive = progressive});
+    for (const std::size_t missing : {std::size_t{2}, std::size_t{5000}, whole.size() / 2}) {
+      SCOPED_TRACE(testing::Message() << "progressive " << progressive << ", without " << missing);
+      const std::string jpeg = whole.substr(0, whole.size() - missing);
+      const OwnedInstance importer = importerOf(jpeg);
+      ImageDescription** description = nullptr;
+      ASSERT_EQ(GraphicImporterGetImageDescription(importer, &description), 0);
+      const OwnedHandle owned(asHandle(description));
+      RecordedPicture** picture = nullptr;
+      ASSERT_EQ(GraphicImporterGetAsPicture(importer, &picture), 0);
+      const OwnedHandle ownedPicture(asHandle(picture));
+
+      ErrorCode error = 0, result = 0;
+      const TestImage fromMemory = drawn([&](const ImageWorld& world) {
+        error = DrawImageScaledToRect(jpeg.data(), description, world.handle(), nullptr,
+                                      &world.bounds, ditherCopy, nullptr);
+        return noError;
+      });
+      const TestImage fromFile = drawn([&](const ImageWorld& world) {
+        GraphicImporterSetGraphicsWorld(importer, world.port, nullptr);
+        result = static_cast<ErrorCode>(GraphicImporterDraw(importer));
+        GraphicImporterSetGraphicsWorld(importer, nullptr, nullptr);
+        return noError;
+      });
+      EXPECT_EQ(result, error);
+      EXPECT_EQ(largestDifference(fromFile, fromMemory), 0);
+      const TestImage fromPicture = drawn([&](const ImageWorld& world) {
+        const ScarceMemory scarce(100'000);
+        PlayPictureInRect(picture, &world.bounds);
+        result = GetDrawingError();
+        return noError;
+      });
+      EXPECT_EQ(result, error);
+      EXPECT_EQ(largestDifference(fromPicture, fromMemory), 0);
+    }
   }
 }
 

@@ -6,6 +6,7 @@
 
 #include "support/coded_films.h"
 #include "support/plain_pixels.h"
+#include "support/scarce_memory.h"
 #include "support/test_codec.h"
 
 using namespace lumenfold;
@@ -98,21 +99,6 @@ struct Playing {
 
   ImageSequence sequence = nullptr;
   std::uint16_t outFlags = 0;
-};
-
-/// Leaves about so much of the memory budget. The blocks are never touched.
-class ScarceMemory {
- public:
-  explicit ScarceMemory(std::int32_t left) {
-    constexpr std::int32_t piece = 256 << 20;
-    PurgeHandles(purgeEverything);
-    while (GetFreeMemoryBytes() > left + 64)
-      blocks_.push_back(AllocatePointer(std::min(GetFreeMemoryBytes() - left, piece)));
-  }
-  ~ScarceMemory() { std::ranges::for_each(blocks_, DisposePointerBlock); }
-
- private:
-  std::vector<void*> blocks_;
 };
 
 /// Keeps what a completion procedure hears.

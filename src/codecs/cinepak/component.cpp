@@ -140,6 +140,7 @@ ErrorCode reachFrame(BandDecodeRecord& band, std::int32_t bufferSize, std::uint3
   if (bufferSize > 0 && bufferSize < std::int32_t{chunkHeaderSize}) return badCodecDataError;
   const auto size = static_cast<std::int32_t>(sizeAt(band.dataPointer));
   if (const auto [load, refcon] = band.dataLoadingProc; load) {
+    if (loadedBytes(band.dataLoadingProc, band.dataPointer, size) < size) return badCodecDataError;
     if (bufferSize < size || load(&band.dataPointer, size, refcon) != noError)
       return codecLoadingError;
   } else if (bufferSize != 0 && bufferSize < size) {

@@ -47,13 +47,28 @@ std::int32_t GraphicImporter::startWindow() {
     return error;
   window.reset();
   window.emplace(newBlock(DataWindow::usualSize), DataWindow::usualSize, imageSize,
-                 [this](std::int64_t offset, std::int32_t count, void* to) {
-                   const auto error = static_cast<ErrorCode>(GraphicImporterReadData(
-                       target, to, static_cast<std::uint32_t>(imageOffset + offset),
-                       static_cast<std::uint32_t>(count)));
-                   return error == endOfFileError ? noError : error;
+                 [this](std::int64_t offset, std::int32_t& count, void* to) {
+                   return readImage(offset, count, to);
                  });
   return window->start();
+}
+
+/// A read that meets the end doesn't say where: shorter ones find it.
+ErrorCode GraphicImporter::readImage(std::int64_t offset, std::int32_t& count, void* to) const {
+  std::int32_t held = 0;
+  const auto readMore = [&](std::int32_t size) {
+    const auto error = static_cast<ErrorCode>(GraphicImporterReadData(
+        target, static_cast<std::uint8_t*>(to) + held,
+        static_cast<std::uint32_t>(imageOffset + offset + held), static_cast<std::uint32_t>(size)));
+    if (error == noError) held += size;
+    return error;
+  };
+  const ErrorCode error = readMore(count);
+  if (error != endOfFileError) return error;
+  for (std::int32_t size = DataWindow::usualSize; size > 0; size /= 2)
+    if (held + size < count) readMore(size);
+  count = held;
+  return noError;
 }
 
 namespace {

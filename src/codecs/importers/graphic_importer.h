@@ -25,6 +25,7 @@ struct GraphicImporter {
   std::int32_t describe();
   /// Fills `window` from the beginning of the image's data.
   std::int32_t startWindow();
+  ErrorCode readImage(std::int64_t offset, std::int32_t& count, void* to) const;
   void endSequence();
 
   InstanceReference target = 0;

@@ -82,8 +82,10 @@ std::int32_t acceptsDescription(Codec&, ImageDescription**, std::uint8_t* accept
 
 Source::Loader loaderOf(const DataLoadingProcRecord* loading) {
   if (!loading || !loading->procedure) return {};
-  return [record = *loading](const std::uint8_t*& data, std::size_t count) {
-    return loadData(record, data, static_cast<std::int32_t>(count)) == noError;
+  return [record = *loading](const std::uint8_t*& data, std::size_t& count) {
+    const ErrorCode error = loadData(record, data, static_cast<std::int32_t>(count));
+    count = static_cast<std::size_t>(loadedBytes(record, data, static_cast<std::int64_t>(count)));
+    return error == noError;
   };
 }
 

@@ -25,10 +25,11 @@ void Source::continueWith(Loader loader) {
 bool Source::load() {
   if (!loader_ || loadFailed_ || position() >= fence_) return false;
   start_ = position();
-  loadFailed_ = !loader_(cursor_, loadSize_);
+  std::size_t loaded = loadSize_;
+  loadFailed_ = !loader_(cursor_, loaded);
   window_ = cursor_;
-  windowSize_ = loadFailed_ ? 0 : std::min<std::uint64_t>(loadSize_, fence_ - start_);
-  return !loadFailed_;
+  windowSize_ = loadFailed_ ? 0 : std::min<std::uint64_t>(loaded, fence_ - start_);
+  return windowSize_ > 0;
 }
 
 std::uint32_t Source::number(int bytes) {

@@ -14,8 +14,9 @@ namespace lumenfold::jpeg {
 
 class Source {
  public:
-  /// Makes so many bytes available at the address, which it may change. False when it can't.
-  using Loader = std::function<bool(const std::uint8_t*& data, std::size_t count)>;
+  /// Makes so many bytes available at the address, which it may change; fewer where the data ends.
+  /// False when it can't.
+  using Loader = std::function<bool(const std::uint8_t*& data, std::size_t& count)>;
 
   Source() = default;
   /// Size 0 is unknown. With a loader it is the most that can be loaded at once.

@@ -71,8 +71,8 @@ ErrorCode FrameReader::load(std::int64_t count, CodedBytes& loaded) {
   const auto asked =
       static_cast<std::int32_t>(size_ != 0 ? std::min<std::int64_t>(count, size_) : count);
   if (const ErrorCode error = loadData(loader_, data_, asked)) return error;
-  loaded = {data_, data_ + asked};
-  return noError;
+  loaded = {data_, data_ + loadedBytes(loader_, data_, asked)};
+  return loaded.left() > 0 || asked == 0 ? noError : badCodecDataError;
 }
 
 /// Four bytes a unit hold nearly every line; the codes of a very long one come on top.
@@ -82,7 +82,7 @@ ErrorCode FrameReader::loadLine(CodedBytes& loaded) {
     const int wanted = place_.shape.units() * bytesOfUnit + spare;
     if (const ErrorCode error = load(wanted, loaded)) return error;
     if (CodedBytes line = loaded; skipLine(line, place_.shape) != LineEnd::cutShort) return noError;
-    if (loaded.left() < wanted) return codecLoadingError;  // the buffer is too small for the line
+    if (size_ != 0 && wanted > size_) return codecLoadingError;  // the buffer is too small for it
   }
   return badCodecDataError;
 }

@@ -133,7 +133,7 @@ struct Placement {
 DataWindow::Reader readerOfImage(ErrorCode& failure) {
   return [&failure, start = readPosition(), port = currentPort(),
           procedures = currentPort()->procedures,
-          device = threadCurrentDevice()](std::int64_t offset, std::int32_t count, void* to) {
+          device = threadCurrentDevice()](std::int64_t offset, std::int32_t& count, void* to) {
     const CurrentPortScope scope;
     setThreadCurrentPort(port);
     setThreadCurrentDevice(device);
