@@ -22,7 +22,8 @@ namespace lumenfold {
 namespace {
 
 constexpr std::int64_t largestBlock = 0x7FFFFFFF;
-constexpr std::uint32_t slack = 4;  // bytes that a block carries beyond its size
+constexpr std::uint32_t slack = 4;         // bytes that a block carries beyond its size
+constexpr std::int64_t margin = 64 << 20;  // by which the budget may be passed
 
 struct CleanupEntry {
   std::int16_t id;
@@ -125,6 +126,8 @@ void purgeIfOverBudget(std::int64_t request) {
 
 // ---- Blocks and records ------------------------------------------------------------------------
 
+bool hasRoomFor(std::int64_t more) { return manager->inUse + more <= manager->budget + margin; }
+
 std::uint32_t capacityFor(std::int64_t size) {
   return static_cast<std::uint32_t>((size + slack + 15) & ~std::int64_t{15});
 }
@@ -136,6 +139,7 @@ bool allocateBlockFor(HandleRecord& record, std::int64_t size, bool cleared = fa
   if (!isPossibleSize(size)) return false;
   const std::uint32_t capacity = capacityFor(size);
   purgeIfOverBudget(charge(size));
+  if (!hasRoomFor(charge(size))) return false;
   void* block = cleared ? std::calloc(1, capacity) : std::malloc(capacity);
   if (!block) return false;
   const Changing change(record);
@@ -161,6 +165,7 @@ bool resizeAllowingMove(HandleRecord& record, std::int64_t size) {
   if (!isPossibleSize(size)) return false;
   const std::uint32_t capacity = capacityFor(size);
   if (capacity == record.capacity) return resizeInPlace(record, size);
+  if (capacity > record.capacity && !hasRoomFor(charge(size) - charge(record.size))) return false;
   const Changing change(record);
   openBlock(record, record.capacity);
   manager->blocks.remove(&record);
@@ -178,7 +183,7 @@ bool resizeAllowingMove(HandleRecord& record, std::int64_t size) {
 
 HandleRecord* takeRecord(BlockKind kind) {
   if (!manager->firstFree) {
-    manager->firstFree = manager->slabs.add();
+    if (hasRoomFor(RecordSlabs::slabBytes)) manager->firstFree = manager->slabs.add();
     if (!manager->firstFree) return nullptr;
     manager->inUse += RecordSlabs::slabBytes;
   }

@@ -18,11 +18,13 @@ HeldChunks::Hold HeldChunks::enter(ChunkBlockHeader* header, std::int64_t size,
                   [this, letGo](const HeldChunk* chunk) {
                     const std::unique_ptr<const HeldChunk> last(chunk);
                     held_.erase(chunk->header->chunk);
+                    bytes_ -= std::ssize(chunk->bytes);
                     if (isBeingRead(*chunk->header))
                       finishChunkReads(handler_, chunk->header->chunk, reference_, true);
                     letGo(*chunk);
                   });
   held_[header->chunk] = hold;
+  bytes_ += size;
   return hold;
 }
 

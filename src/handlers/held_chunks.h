@@ -38,6 +38,8 @@ class HeldChunks {
                      Word reference);
 
   bool isHeld(std::int32_t chunk) const { return held_.contains(chunk); }
+  std::size_t count() const { return held_.size(); }
+  std::int64_t bytes() const { return bytes_; }
   /// Null when the chunk would have to be read.
   Hold find(std::int32_t chunk);
   /// Without a schedule the bytes are there afterwards.
@@ -58,6 +60,7 @@ class HeldChunks {
   DataCompletionProc procedure_ = nullptr;
   Word reference_ = 0;
   std::unordered_map<std::int32_t, std::weak_ptr<HeldChunk>> held_;
+  std::int64_t bytes_ = 0;  // of all that are held
 };
 
 }  // namespace lumenfold

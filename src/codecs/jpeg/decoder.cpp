@@ -30,9 +30,10 @@ ErrorCode Decoder::readProgressiveScans() {
   if (mcus == 0) return badCodecDataError;
   for (std::size_t i = 0; i < frame_.components.size(); ++i) {
     const std::size_t blocks = mcus * frame_.components[i].sampling.blocks();
-    // Pages that no scan touches cost nothing this way.
+    // Pages that no scan touches cost nothing, but all count in the memory budget.
     if (blocks <= mostBlocks)
-      stored_[i].reset(static_cast<StoredBlock*>(std::calloc(blocks, sizeof(StoredBlock))));
+      stored_[i].reset(static_cast<StoredBlock*>(
+          AllocateClearedPointer(static_cast<std::int32_t>(blocks * sizeof(StoredBlock)))));
     if (!stored_[i]) return memoryFullError;
   }
   SeenTables seen;

@@ -4,7 +4,8 @@
 //   if (decoder.readHeaders() == noError) decoder.draw(target, {});   // or band after band
 #pragma once
 
-#include <cstdlib>
+#include <lumenfold/memory.h>
+
 #include <memory>
 
 #include "codecs/jpeg/mcu_painter.h"
@@ -45,7 +46,7 @@ class Decoder {
 
  private:
   struct Free {
-    void operator()(StoredBlock* blocks) const { std::free(blocks); }
+    void operator()(StoredBlock* blocks) const { DisposePointerBlock(blocks); }
   };
   struct SeenTables {
     bool quant = false, huffman = false;

@@ -1,8 +1,7 @@
 // The component-video codec: the compressor of 'yuv2', and the decompressor of 'yuv2' and 'yuvu'.
 #include <lumenfold/component_tables.h>
+#include <lumenfold/memory.h>
 #include <lumenfold/sample_descriptions.h>
-
-#include <cstdlib>
 
 #include "codecs/yuv/decompressor.h"
 #include "drawing/geometry/rectangles.h"
@@ -142,7 +141,8 @@ std::int32_t newImageBufferMemory(YuvCodecState&, CodecDecompressParams* request
   const ImageDescription& image = **request->description;
   const int rowBytes = rowBytesOf(image.width);
   if (rowBytes <= 0 || rowBytes >= pixelMapFlag || image.height <= 0) return parameterError;
-  void* memory = std::malloc(static_cast<std::size_t>(imageSizeOf(image.width, image.height)));
+  const std::int64_t size = imageSizeOf(image.width, image.height);
+  void* memory = size <= INT32_MAX ? AllocatePointer(static_cast<std::int32_t>(size)) : nullptr;
   if (!memory) return memoryFullError;
   PixelMap& map = request->destinationPixMap;
   map.base = static_cast<std::uint8_t*>(memory);
@@ -152,7 +152,7 @@ std::int32_t newImageBufferMemory(YuvCodecState&, CodecDecompressParams* request
 }
 
 std::int32_t disposeMemory(YuvCodecState&, void* memory) {
-  std::free(memory);
+  DisposePointerBlock(memory);
   return noError;
 }
 

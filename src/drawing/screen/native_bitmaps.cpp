@@ -3,6 +3,7 @@
 #include <lumenfold/platform/gdi.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <utility>
 
@@ -18,6 +19,15 @@
 
 namespace lumenfold {
 
+/// Of all bitmaps that are in a context here.
+static std::atomic<std::int64_t> bytesOfBitmaps = 0;
+
+static std::int64_t sizeOf(platform::HBITMAP bitmap) {
+  platform::BITMAP record{};
+  platform::GetObjectA(bitmap, sizeof record, &record);
+  return std::int64_t{record.bmWidthBytes} * std::abs(record.bmHeight);
+}
+
 // ---- A bitmap in its context -------------------------------------------------------------------
 
 void NativeBitmap::openContext() {
@@ -26,6 +36,7 @@ void NativeBitmap::openContext() {
 
 void NativeBitmap::select(platform::HBITMAP bitmap) {
   bitmap_ = bitmap;
+  bytesOfBitmaps += sizeOf(bitmap);
   previous_ = platform::SelectObject(context_, bitmap);
 }
 
@@ -59,6 +70,7 @@ void NativeBitmap::setColors(FourCharacterCode format, ColorLookupTable** colors
 void NativeBitmap::release() {
   if (bitmap_) {
     platform::SelectObject(context_, previous_);
+    bytesOfBitmaps -= sizeOf(bitmap_);
     platform::DeleteObject(std::exchange(bitmap_, nullptr));
   }
   if (context_) platform::DeleteDC(std::exchange(context_, nullptr));
@@ -143,11 +155,15 @@ static bool isNativeFormat(FourCharacterCode format) {
   return std::ranges::find(native, format) != std::end(native);
 }
 
+/// The memory manager doesn't count bitmaps: when they hold much, pixels come from that.
 static void* makePixels(NativeBitmap& bitmap, const OffscreenPixelSource& source) {
+  constexpr std::int64_t mostBytesOfBitmaps = 256 << 20;
   const int bits = bitsPerPixel(source.format);
   const bool usualRows = source.rowBytes == wordRowBytes(source.width, bits);
+  const bool fits =
+      bytesOfBitmaps + std::int64_t{source.rowBytes} * source.height <= mostBytesOfBitmaps;
   bitmap.openContext();
-  if (usualRows && (isNativeFormat(source.format) || !prefersPlainOffscreenPixels()))
+  if (usualRows && fits && (isNativeFormat(source.format) || !prefersPlainOffscreenPixels()))
     if (void* pixels = bitmap.make(source.format, source.width, source.height, source.colors))
       return pixels;
   return AllocateClearedPointer(source.rowBytes * source.height);

@@ -11,6 +11,9 @@ constexpr FixedPoint prerollAhead = 0x21000;
 constexpr FixedPoint prerollLead = 0xF000;
 /// The device takes its samples before they are heard: so far ahead, reads can't be left to chance.
 constexpr FixedPoint neededSoon = fixedOne / 2;
+/// More than anybody can hear in that time. A file may claim that all of it is due at once.
+constexpr std::size_t enoughChunks = 16;
+constexpr std::int64_t enoughBytes = 32 << 20;
 
 }  // namespace
 
@@ -106,6 +109,7 @@ std::int32_t SoundHandler::fill(PlayPosition from, std::int64_t duration) {
   }
   const std::int64_t pass = loopLength();
   while (cursor_->position + (cursor_->wrapped ? pass : 0) < from + duration) {
+    if (chunks_.count() > enoughChunks && chunks_.bytes() > enoughBytes) break;
     const TrackEdit& edit = cursor_->edit;
     const TimeValue limit = edit.mediaTimeAt(forward_ ? playRange_.end : playRange_.start);
     if (edit.isEmpty() || (forward_ ? cursor_->mediaTime >= limit : cursor_->mediaTime <= limit)) {
