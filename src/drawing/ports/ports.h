@@ -4,6 +4,7 @@
 #include <lumenfold/ports.h>
 
 #include "drawing/ports/drawing_state.h"
+#include "frame/threads/current_port_scope.h"
 #include "frame/threads/threads.h"
 
 namespace lumenfold {
@@ -55,21 +56,6 @@ inline const BitmapRecord* pixelsOf(const DrawingPort& port) {
 inline bool isOnScreen(const BitmapRecord* any) {
   return resolvePortBitmap(any)->base == globals().screenBase;
 }
-
-/// Makes the thread's port and device current again at its end.
-class CurrentPortScope {
- public:
-  CurrentPortScope() : port_(threadCurrentPort()), device_(threadCurrentDevice()) {}
-  ~CurrentPortScope() {
-    setThreadCurrentPort(port_);
-    setThreadCurrentDevice(device_);
-  }
-  CurrentPortScope(const CurrentPortScope&) = delete;
-
- private:
-  DrawingPort* port_;
-  GraphicsDevice** device_;
-};
 
 enum class PatternField { pen, back, fill };
 inline constexpr PatternField patternFields[] = {PatternField::pen, PatternField::back,

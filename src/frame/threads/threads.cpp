@@ -4,20 +4,58 @@
 
 #include <atomic>
 #include <mutex>
+#include <utility>
 
+#include "frame/threads/current_port_scope.h"
 #include "platform/system/system.h"
 
 namespace lumenfold {
-namespace {
 
-/// A thread writes only its own entry; the others read it when a port or device goes away.
-struct Entry {
+/// Only its own thread sets what is current and opens scopes; when a port or device goes away, any
+/// thread puts the replacement in its place.
+struct ThreadEntry {
   std::atomic<std::uint32_t> threadId{0};  // 0: free
   std::atomic<DrawingPort*> port{nullptr};
   std::atomic<GraphicsDevice**> device{nullptr};
+  std::mutex scopesMutex;  // also for what the scopes keep
+  CurrentPortScope* innermost = nullptr;
+
+  void open(CurrentPortScope& scope) {
+    const std::lock_guard lock(scopesMutex);
+    scope.port_ = port;
+    scope.device_ = device;
+    scope.outer_ = std::exchange(innermost, &scope);
+  }
+
+  void close(CurrentPortScope& scope) {
+    const std::lock_guard lock(scopesMutex);
+    port = scope.port_;
+    device = scope.device_;
+    CurrentPortScope** link = &innermost;
+    while (*link != &scope) link = &(*link)->outer_;
+    *link = scope.outer_;
+  }
+
+  template <auto Current, auto Kept, typename Record>
+  void replace(Record* gone, Record* replacement) {
+    const std::lock_guard lock(scopesMutex);
+    Record* expected = gone;
+    (this->*Current).compare_exchange_strong(expected, replacement);
+    for (CurrentPortScope* each = innermost; each; each = each->outer_)
+      if (each->*Kept == gone) each->*Kept = replacement;
+  }
+
+  void replacePort(DrawingPort* gone, DrawingPort* replacement) {
+    replace<&ThreadEntry::port, &CurrentPortScope::port_>(gone, replacement);
+  }
+  void replaceDevice(GraphicsDevice** gone, GraphicsDevice** replacement) {
+    replace<&ThreadEntry::device, &CurrentPortScope::device_>(gone, replacement);
+  }
 };
 
-constinit Entry table[256];
+namespace {
+
+constinit ThreadEntry table[256];
 constinit std::mutex tableMutex;
 
 /// The calling thread's entry, made at its first call and given back when the thread ends.
@@ -25,7 +63,7 @@ class OwnEntry {
  public:
   OwnEntry() {
     const std::lock_guard lock(tableMutex);
-    for (Entry& each : table) {
+    for (ThreadEntry& each : table) {
       if (each.threadId != 0) continue;
       each.port = unsetForThread<DrawingPort>();
       each.device = unsetForThread<GraphicsDevice*>();
@@ -37,10 +75,10 @@ class OwnEntry {
   ~OwnEntry() {
     if (entry) entry->threadId = 0;
   }
-  Entry* entry = nullptr;
+  ThreadEntry* entry = nullptr;
 };
 
-Entry* ownEntry() {
+ThreadEntry* ownEntry() {
   thread_local const OwnEntry own;
   return own.entry;
 }
@@ -54,40 +92,42 @@ std::uint32_t currentThreadId() {
 }
 
 DrawingPort* threadCurrentPort() {
-  const Entry* entry = ownEntry();
+  const ThreadEntry* entry = ownEntry();
   return entry ? entry->port.load(std::memory_order_relaxed) : nullptr;
 }
 
 void setThreadCurrentPort(DrawingPort* port) {
-  if (Entry* entry = ownEntry()) entry->port = port;
+  if (ThreadEntry* entry = ownEntry()) entry->port = port;
 }
 
 GraphicsDevice** threadCurrentDevice() {
-  const Entry* entry = ownEntry();
+  const ThreadEntry* entry = ownEntry();
   return entry ? entry->device.load(std::memory_order_relaxed) : nullptr;
 }
 
 ErrorCode setThreadCurrentDevice(GraphicsDevice** device) {
-  Entry* entry = ownEntry();
+  ThreadEntry* entry = ownEntry();
   if (!entry) return memoryFullError;
   entry->device = device;
   return noError;
 }
 
-template <auto Field, typename Record>
-static void replaceEverywhere(Record* gone, Record* replacement) {
-  for (Entry& each : table) {
-    Record* expected = gone;
-    (each.*Field).compare_exchange_strong(expected, replacement);
-  }
+CurrentPortScope::CurrentPortScope() {
+  if (ThreadEntry* entry = ownEntry()) entry->open(*this);
+}
+
+CurrentPortScope::~CurrentPortScope() {
+  if (ThreadEntry* entry = ownEntry()) entry->close(*this);
 }
 
 void replaceCurrentPortEverywhere(DrawingPort* gone, DrawingPort* replacement) {
-  replaceEverywhere<&Entry::port>(gone, replacement);
+  for (ThreadEntry& each : table)
+    if (each.threadId != 0) each.replacePort(gone, replacement);
 }
 
 void replaceCurrentDeviceEverywhere(GraphicsDevice** gone, GraphicsDevice** replacement) {
-  replaceEverywhere<&Entry::device>(gone, replacement);
+  for (ThreadEntry& each : table)
+    if (each.threadId != 0) each.replaceDevice(gone, replacement);
 }
 
 }  // namespace lumenfold

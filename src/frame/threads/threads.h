@@ -23,7 +23,7 @@ void setThreadCurrentPort(DrawingPort* port);
 GraphicsDevice** threadCurrentDevice();
 ErrorCode setThreadCurrentDevice(GraphicsDevice** device);
 
-/// A port or device goes away: threads that had it current get the replacement.
+/// A port or device goes away: threads that have it current, now or after a scope, get another.
 void replaceCurrentPortEverywhere(DrawingPort* gone, DrawingPort* replacement);
 void replaceCurrentDeviceEverywhere(
     GraphicsDevice** gone, GraphicsDevice** replacement = unsetForThread<GraphicsDevice*>());

@@ -79,6 +79,27 @@ TEST_F(Ports, LeaveEveryThreadWhenReleased) {
   EXPECT_NE(GetCurrentPort(nullptr), nullptr);
 }
 
+TEST_F(Ports, DontReturnAtTheEndOfAScopeWhenReleased) {
+  constexpr Rectangle bounds{0, 0, 4, 4};
+  DrawingPort* world = nullptr;
+  ASSERT_EQ(NewOffscreenWorld(&world, 32, &bounds, nullptr, nullptr, 0), noError);
+  SetCurrentPortAndDevice(world, nullptr);
+  {
+    const CurrentPortScope outer;
+    {
+      const CurrentPortScope inner;
+      SetCurrentPortAndDevice(nullptr, nullptr);
+      DisposeOffscreenWorld(world);
+    }
+    EXPECT_NE(GetCurrentPort(nullptr), world);
+  }
+  DrawingPort* port = nullptr;
+  GraphicsDevice** device = nullptr;
+  GetCurrentPortAndDevice(&port, &device);
+  EXPECT_NE(port, world);
+  EXPECT_EQ(device, GetMainScreenDevice());
+}
+
 TEST_F(Ports, AreNotNeededByThreadsThatDraw) {
   std::thread([] {
     DrawingPort* const unset = unsetForThread<DrawingPort>();
