@@ -120,18 +120,32 @@ std::int32_t MovieControllerState::open(InstanceReference instance) {
   return noError;
 }
 
-MovieControllerState::~MovieControllerState() {
-  if (!artwork) return;
-  closing = true;
+void MovieControllerState::close() {
+  const auto lastUse = std::exchange(whileOpen, nullptr);
+  if (!lastUse || !artwork) return;
+  closed = true;
   MovieControllerRemoveAllMovies(target);
   setMovie(*this, nullptr, nullptr, {});  // in case the target has kept that from it
   acceptDropsIn(*this, nullptr);
-  releaseArtwork(self, artwork);
+  releaseArtwork(self, std::exchange(artwork, nullptr));
+  self = target = 0;
+  oldFilter = nullptr;
+  filter = nullptr;
+  bar.visible = false;
+  bar.window = nullptr;
+  display = {};
+  editing = {};
 }
 
 }  // namespace lumenfold::controller
 
 extern "C" [[gnu::visibility("default")]] lumenfold::Word _MCComponentDispatch(
     const lumenfold::ComponentParamBlock* request, lumenfold::Word storage) {
-  return lumenfold::controller::Table::answer(request, storage);
+  using namespace lumenfold;
+  auto* state = fromWord<controller::MovieControllerState*>(storage);
+  const auto kept = state ? state->shared_from_this() : nullptr;
+  if (!state || request->selector != CloseRequest.selector)
+    return controller::Table::answer(request, storage);
+  state->close();
+  return noError;
 }

@@ -56,7 +56,7 @@ void letMovieGo(Controller& c) {
   c.palette = {};
   c.display.region = {};
   c.movie = nullptr;
-  if (!c.closing) {
+  if (!c.closed) {
     readMovieFacts(c);
     isPlaying(c);
   }
@@ -115,6 +115,7 @@ void drawMovie(Controller& c) {
     PlayPictureInRect(picture, &box);
     DisposePicture(picture);
   }
+  if (c.display.window != window) return;  // a procedure has closed it, or taken the movie away
   if (hasFrame(c) && hasArea(c.display.region)) {
     const Painting painting(window, c.display.controllerClip);
     FrameRegion(c.display.region);
@@ -224,15 +225,19 @@ std::int32_t movieChanged(Controller& c, Movie movie) {
   const bool moved = std::exchange(display.lastBox, box) != box;
   const Region before(MovieControllerGetWindowRegion(c.target, display.window));
 
+  display.window = portOf(c.movie);
+  if (c.bar.attached && c.bar.window != display.window && listedWindow(display.window))
+    MovieControllerSetPort(c.target, display.window);
+  acceptDropsIn(c, display.window);
   readMovieFacts(c);
   wireUp(c);
   checkLoading(c);
+  if (!c.movie) return noError;  // the filter has taken it away
   readChapters(c);
-  display.window = portOf(c.movie);
-  acceptDropsIn(c, display.window);
   const Region oldDisplay = std::move(display.region);
   findDisplayRegion(c);
   if (moved || resized) MovieControllerPosition(c.target, nullptr, nullptr, placeAtTopLeft);
+  if (!c.movie) return noError;
   layOut(c);
   applyClips(c);
 
@@ -241,7 +246,7 @@ std::int32_t movieChanged(Controller& c, Movie movie) {
   invalidateIn(c, display.window, without(display.region, oldDisplay));
   invalidateBar(c);
   if (resized || !RegionsSame(oldDisplay, display.region)) perform(c, action::sizeChanged);
-  if (!c.movie) return noError;  // the filter has taken it away
+  if (!c.movie) return noError;
 
   if (!c.playback.everyFrame) c.playback.rate = MovieGetRate(c.movie);
   updateSegment(c);
@@ -343,23 +348,25 @@ bool needsUpdate(const DrawingPort* window) {
 
 bool updateWindow(Controller& c, DrawingPort* port) {
   ToolboxWindow* window = listedWindow(port);
-  const bool showsMovie = c.movie && port == c.display.window;
-  if (!window || (!showsMovie && port != c.bar.window)) return false;
+  const auto showsMovie = [&] { return c.movie && port == c.display.window; };
+  if (!window || (!showsMovie() && port != c.bar.window)) return false;
   const InPort current(window);
   const Region wanted = Region::copyOf(window->updateRegion);
   if (!wanted) return false;
   const PointVH corner = screenOffsetOf(window);
   OffsetRegion(wanted, coordinateOf(-corner.h), coordinateOf(-corner.v));
   WindowBeginUpdate(window);
-  if (showsMovie) MovieUpdateDisplay(c.movie);
+  if (showsMovie()) MovieUpdateDisplay(c.movie);
   WindowEndUpdate(window);
 
   c.display.insideUpdate = true;
   perform(c, action::draw, port);
   c.display.insideUpdate = false;
 
-  const Region drawn(
-      MovieControllerGetWindowRegion(c.target, showsMovie ? movieWindowAsItShows : port));
+  if (!listedWindow(port)) return true;  // a procedure has closed it
+  const Region drawn(c.closed ? nullptr
+                              : MovieControllerGetWindowRegion(
+                                    c.target, showsMovie() ? movieWindowAsItShows : port));
   const Region rest = without(wanted, drawn);
   clipTo(rest, window->visibleRegion);
   WindowInvalidateRegion(rest);

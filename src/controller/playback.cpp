@@ -108,6 +108,7 @@ void armLoop(Controller& c) {
 
 void reachedAnEnd(TimeCallback, Word reference) {
   Controller& c = *fromWord<Controller*>(reference);
+  const auto kept = c.shared_from_this();
   const FixedPoint rate = MovieGetRate(c.movie);
   if (rate != 0 && c.playback.palindrome) {
     perform(c, action::play, negated(rate));
@@ -369,6 +370,7 @@ void play(Controller& c, FixedPoint rate) {
   const Span range = playRange(c);
   if (!playback.staysAtEnds && rate > 0 && currentTime(c) >= range.end()) goTo(c, range.start);
   if (!playback.staysAtEnds && rate < 0 && currentTime(c) <= range.start) goTo(c, range.end());
+  if (!c.movie) return;  // the filter has taken it away
 
   const bool prerolls = std::exchange(playback.prerolls, false);
   const bool isReady =
@@ -381,7 +383,8 @@ void play(Controller& c, FixedPoint rate) {
   if (rate != 0 && prerolls) {
     if (!playback.everyFrame) MoviePreroll(c.movie, currentTime(c), rate);
     if (followPaletteTrack(c)) updateWindow(c, c.display.window);
-    TaskMovies(c.movie, 0);
+    if (c.movie) TaskMovies(c.movie, 0);
+    if (!c.movie) return;
     drawThumb(c);
   }
   MovieSetRate(c.movie, playback.everyFrame || range.end() == 0 ? 0 : rate);

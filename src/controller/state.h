@@ -6,6 +6,7 @@
 #include <lumenfold/movie_editing.h>
 #include <lumenfold/wired_actions.h>
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -140,12 +141,15 @@ struct Dragging {
   std::uint32_t nextStepTick = 0;
 };
 
-struct MovieControllerState {
+/// A client's procedure may close the controller that calls it. What is still running then keeps
+/// the state, and finds neither movie nor window nor filter in it.
+struct MovieControllerState : std::enable_shared_from_this<MovieControllerState> {
+  std::shared_ptr<MovieControllerState> whileOpen{this};
   /// What it asks of itself goes to the target, so that a component in front of it sees that first.
   InstanceReference self = 0, target = 0;
   Artwork* artwork = nullptr;
   std::uint32_t flags = controllerFlag::noMovieFrame;
-  bool closing = false, hasHelp = false;
+  bool closed = false, hasHelp = false;
 
   Movie movie = nullptr;
   TimeScale timeScale = 0;
@@ -174,7 +178,7 @@ struct MovieControllerState {
   Dragging dragging;
 
   std::int32_t open(InstanceReference instance);
-  ~MovieControllerState();
+  void close();
 
   bool has(std::uint32_t flag) const { return flags & flag; }
   Rectangle& part(Part which) { return bar.layout.parts[which]; }
@@ -193,7 +197,7 @@ bool perform(Controller& c, action::Number number, Parameter parameter = {}) {
 inline bool isAllowed(Controller& c, action::Number number) {
   std::uint8_t allowed = 1;
   perform(c, number, &allowed);
-  return allowed;
+  return allowed && !c.closed;
 }
 
 }  // namespace lumenfold::controller

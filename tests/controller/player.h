@@ -72,11 +72,15 @@ class Player : public testing::Test {
   platform::POINT at(int h, int v = barRow) const {
     return pointIn(window, {static_cast<std::int16_t>(v), static_cast<std::int16_t>(h)});
   }
-  std::uint32_t pixel(int h, int v) const {
+  static std::uint32_t pixelIn(const DrawingPort* port, PointVH point) {
     const platform::HDC screen = platform::GetDC(nullptr);
-    const std::uint32_t color = platform::GetPixel(screen, at(h, v).x, at(h, v).y);
+    const platform::POINT place = pointIn(port, point);
+    const std::uint32_t color = platform::GetPixel(screen, place.x, place.y);
     platform::ReleaseDC(nullptr, screen);
     return __builtin_bswap32(color) >> 8;
+  }
+  std::uint32_t pixel(int h, int v) const {
+    return pixelIn(window, {static_cast<std::int16_t>(v), static_cast<std::int16_t>(h)});
   }
   int frameShown() const { return pixel(width / 2, height / 2) >> 8 & 0xFF; }
 

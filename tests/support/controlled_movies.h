@@ -16,8 +16,9 @@ class PlayerWindow {
                                  windowFrame::titled, inFront, true, 0);
     SetCurrentPortAndDevice(window_, nullptr);
   }
-  ~PlayerWindow() { DisposeWindowRecord(window_); }
+  ~PlayerWindow() { close(); }
   PlayerWindow(const PlayerWindow&) = delete;
+  void close() { DisposeWindowRecord(std::exchange(window_, nullptr)); }
   operator ToolboxWindow*() const { return window_; }
 
  private:

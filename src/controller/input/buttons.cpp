@@ -79,7 +79,7 @@ bool trackButton(Controller& c, Part part, PointVH point, const ButtonActions& a
       perform(c, actions.onLeaving->number, actions.onLeaving->parameter);
     onIdle(c);
     point = mouseIn(c.bar.window);
-  } while (IsMouseButtonDown());
+  } while (isHeld(c));
   if (inside) drawPressed(c, part, false);
   return inside;
 }

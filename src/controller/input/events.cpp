@@ -29,10 +29,11 @@ bool routeMouseDown(Controller& c, const ToolboxEvent& event) {
 
 /// True when the mouse was released on it.
 bool trackBadge(Controller& c, PointVH point) {
+  const DrawingPort* const window = c.display.window;
   const Region shape = badgeRegion(c, c.part(badge));
   bool inverted = false;
   const auto show = [&](bool inside) {
-    if (std::exchange(inverted, inside) == inside) return;
+    if (std::exchange(inverted, inside) == inside || c.display.window != window) return;
     const Painting painting(c.display.window, c.display.controllerClip);
     InvertRegion(shape);
   };
@@ -40,7 +41,7 @@ bool trackBadge(Controller& c, PointVH point) {
     show(isInside(point, c.part(badge)));
     onIdle(c);
     point = mouseIn(c.display.window);
-  } while (IsMouseButtonDown());
+  } while (isHeld(c));
   const bool inside = inverted;
   show(false);
   return inside;
@@ -125,6 +126,8 @@ std::uint16_t currentModifiers() {
 }
 
 PointVH mouseIn(DrawingPort* window) { return localIn(window, mouseOnScreen()); }
+
+bool isHeld(const Controller& c) { return !c.closed && IsMouseButtonDown(); }
 
 bool handleEvent(Controller& c, const ToolboxEvent* event) {
   c.editing.modifiers = 0;

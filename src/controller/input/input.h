@@ -22,6 +22,8 @@ bool handleKey(Controller& c, const ToolboxEvent& event);
 
 std::uint16_t currentModifiers();
 PointVH mouseIn(DrawingPort* window);
+/// For loops that follow the mouse: its button is down, and no procedure has closed the controller.
+bool isHeld(const Controller& c);
 
 /// The loudest that the user can choose: more with shift.
 constexpr int loudestVolume(std::uint16_t modifiers) {

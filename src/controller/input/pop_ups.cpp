@@ -175,7 +175,7 @@ std::optional<std::size_t> chooseChapter(Controller& c, TimeValue timeAtPress) {
   if (!menu.window()) return std::nullopt;
   std::optional<std::size_t> chosen = c.chapters.current;
   menu.drawAll(chosen);
-  while (IsMouseButtonDown()) {
+  while (isHeld(c)) {
     if (needsUpdate(menu.window())) menu.drawAll(chosen);
     if (const std::optional<std::size_t> row = menu.rowUnderPointer(); row != chosen) {
       menu.drawRow(std::exchange(chosen, row), false);
@@ -234,7 +234,7 @@ void trackVolume(Controller& c, PointVH point, std::uint16_t modifiers) {
                      {click.top, click.left});
   if (!window) return;
   drawPressed(c, volumeButton, true);
-  for (std::optional<int> shown; IsMouseButtonDown(); MovieControllerIdle(c.target)) {
+  for (std::optional<int> shown; isHeld(c); MovieControllerIdle(c.target)) {
     point = mouseIn(window);
     const bool near = isInside(point, inset(slider.frame(), -reach, -reach));
     const int volume = near ? slider.volumeAt(point.v) : atPress;
@@ -250,6 +250,7 @@ void trackChapterMenu(Controller& c) {
   const TimeValue timeAtPress = currentTime(c);
   const FixedPoint rate = isPlaying(c) ? c.playback.rate : 0;
   stop(c);
+  if (c.closed) return;
   if (!chooseChapter(c, timeAtPress)) {
     goTo(c, timeAtPress);
   } else if (c.chapters.track && currentModifiers() & eventModifier::shift) {

@@ -60,7 +60,7 @@ void followPointer(Controller& c, PointVH point, std::uint16_t modifiers, bool o
     const PointVH lastPoint = std::exchange(point, mouseIn(c.bar.window));
     moved = point != lastPoint;
     lastModifiers = std::exchange(modifiers, currentModifiers());
-  } while (IsMouseButtonDown());
+  } while (isHeld(c));
 }
 
 /// Left of its middle it plays backward, and the faster the further out.
@@ -150,7 +150,7 @@ void trackShuttle(Controller& c, PointVH point) {
     c.bar.nextRefreshTick.reset();
     perform(c, action::idle);
     point = mouseIn(c.bar.window);
-  } while (IsMouseButtonDown());
+  } while (isHeld(c));
   c.playback.staysAtEnds = false;
   drawBar(c);
 }

@@ -21,6 +21,7 @@ InstanceReference handlerOf(const Controller& c, Track track) {
 
 std::int32_t runEvent(Word reference, Track track, ObjectId id, const ObjectEventRecord* event) {
   Controller& c = *fromWord<Controller*>(reference);
+  const auto kept = c.shared_from_this();
   WiredActionRequest request{nullptr, rootAtom, track, id};
   const std::int32_t result = MediaHandlerGetEventActions(handlerOf(c, track), event, id,
                                                           &request.container, &request.atom);
