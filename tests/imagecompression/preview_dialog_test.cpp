@@ -74,8 +74,6 @@ TEST_F(PreviewDialog, MakesAndShowsAPreviewAndRemembersWhetherTo) {
                                                                           movieFileType);
   const StandIn<Helper, Answers<PreviewShowData, &Helper::show>> viewer(previewViewerType,
                                                                         "blot"_4cc);
-  SetDefaultComponentEntry(maker,
-                           defaultForAnyManufacturer);  // the library lists one that has no code
   const auto canCreate = [] { return (*itemControl(frontDialog(), createItem))->hilite == 0; };
   int fullWidth = 0;
   user.then([&] {

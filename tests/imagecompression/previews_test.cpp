@@ -51,8 +51,9 @@ class Previews : public testing::Test {
     std::ranges::for_each(components, DestroyComponentEntry);
   }
   template <typename Component>
-  void add(FourCharacterCode type, FourCharacterCode subtype, std::uint32_t flags = 0) {
-    const ComponentDescription kind{type, subtype, 0, flags};
+  void add(FourCharacterCode type, FourCharacterCode subtype, std::uint32_t flags = 0,
+           FourCharacterCode manufacturer = 0) {
+    const ComponentDescription kind{type, subtype, manufacturer, flags};
     components.push_back(
         RegisterComponentEntry(&kind, Component::Table::answer, 0, nullptr, nullptr, nullptr));
   }
@@ -113,6 +114,26 @@ TEST_F(Previews, ComeFromAMakerAndSpareTheFilesOwnResources) {
   ASSERT_EQ(GenerateFilePreview(file, defaultProgress()), 0);
   EXPECT_EQ(shownFor(spec), "made");
   EXPECT_EQ(CountResourcesOfTypeInCurrentFile("mini"_4cc), 2);
+}
+
+TEST_F(Previews, ComeFromAnybodysComponentsWhereTheLibrarysHaveNoCode) {
+  folder.write("film.mov", "");
+  const FileSpec film = folder.spec("film.mov");
+  CreateResourceFileFromSpec(&film, 0, 0, 0);
+  const ResourceFileRef resources = OpenResourceFileFromSpec(&film, FilePermission::readWrite);
+  for (const FourCharacterCode manufacturer : {"aaaa"_4cc, "zzzz"_4cc}) {
+    add<Maker>(previewMakerType, movieFileType, 0, manufacturer);
+    add<Viewer>(previewViewerType, pictureFileType, 0, manufacturer);
+    EXPECT_EQ(GenerateFilePreview(resources, nullptr), 0);
+    EXPECT_EQ(shownFor(film), "made");
+    ASSERT_EQ(StoreFilePreview(resources, pictureFileType, newHandle("drawn")), 0);
+    EXPECT_EQ(shownFor(film), "drawn");
+    for (int i = 0; i < 2; ++i) {
+      DestroyComponentEntry(components.back());
+      components.pop_back();
+    }
+  }
+  CloseResourceFile(resources);
 }
 
 TEST_F(Previews, AreFoundInAnOldListWhichTheNextOneReplaces) {

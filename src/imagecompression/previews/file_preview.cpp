@@ -57,9 +57,8 @@ OwnedHandle readAtomData(FileReference file, FourCharacterCode type, int index) 
 // ---- Finding -----------------------------------------------------------------------------------
 
 OwnedInstance openViewer(FourCharacterCode type, std::uint32_t flags = 0) {
-  const ComponentReference viewer =
-      type != 0 ? firstComponent({previewViewerType, type, 0, flags, flags}) : 0;
-  return OwnedInstance(viewer != 0 ? OpenComponentInstance(viewer) : 0);
+  return type != 0 ? openPreviewComponent({previewViewerType, type, 0, flags, flags})
+                   : OwnedInstance();
 }
 
 void take(FilePreview& preview, const PreviewNote& note) {
@@ -186,7 +185,7 @@ void FindFilePreview(FilePreview& preview) {
       preview.date != 0 && std::uint64_t{preview.date} + toleratedSeconds < catalog.modified;
   preview.fileLocked = catalog.attributes & catalogLocked;
   preview.volumeLocked = isVolumeLocked(preview.file);
-  preview.canBeMade = findPreviewMaker(preview.file) != 0 || hasGraphicImporter(preview.file);
+  preview.canBeMade = mayHavePreviewMaker(preview.file);
 }
 
 void ShowFilePreview(FilePreview& preview) {

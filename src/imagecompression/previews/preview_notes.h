@@ -33,8 +33,11 @@ inline constexpr std::uint16_t previewBelongsToFile = 1;
 std::optional<PreviewNote> readPreviewNote();
 std::optional<PreviewNote> readPreviewList();
 
-/// Of the file's type, or the one for images when an importer takes the file; 0 for none.
-ComponentReference findPreviewMaker(const FileSpec& file);
-bool hasGraphicImporter(const FileSpec& file);
+/// The first that has code: the library's own records have none.
+OwnedInstance openPreviewComponent(const ComponentDescription& wanted);
+/// Of the file's type, or the one for images when an importer takes the file.
+OwnedInstance openPreviewMaker(const FileSpec& file);
+/// Whether to offer it; it may turn out that the maker has no code.
+bool mayHavePreviewMaker(const FileSpec& file);
 
 }  // namespace lumenfold

@@ -87,6 +87,18 @@ ErrorCode replacePreview(FileReference file, Add add) {
   return LastResourceError();
 }
 
+FourCharacterCode fileTypeOf(const FileSpec& file) {
+  FileInformation information{};
+  GetFileSpecTypeInfo(&file, &information);
+  return information.type;
+}
+
+bool hasGraphicImporter(const FileSpec& file) {
+  InstanceReference importer = 0;
+  OpenImporterForFileWithFlags(&file, &importer, 0);
+  return OwnedInstance(importer) != 0;
+}
+
 // ---- Operations --------------------------------------------------------------------------------
 
 ErrorCode storeFilePreview(FileReference file, FourCharacterCode type, Handle preview) {
@@ -121,7 +133,7 @@ ErrorCode generateFilePreview(FileReference file, const ProgressProcRecord* prog
   const ResourceSettingsScope settings;
   SelectResourceFile(file);
   if (const ErrorCode error = LastResourceError()) return error;
-  const OwnedInstance maker(OpenComponentInstance(findPreviewMaker(spec)));
+  const OwnedInstance maker = openPreviewMaker(spec);
   if (!maker) return parameterError;
   ProgressProcRecord standard{};
   if (asksForDefault(progress)) {
@@ -158,19 +170,22 @@ std::optional<PreviewNote> readPreviewList() {
   return in.failed() ? std::nullopt : std::optional(note);
 }
 
-bool hasGraphicImporter(const FileSpec& file) {
-  InstanceReference importer = 0;
-  OpenImporterForFileWithFlags(&file, &importer, 0);
-  return OwnedInstance(importer) != 0;
+OwnedInstance openPreviewComponent(const ComponentDescription& wanted) {
+  for (const ComponentReference each : matchingComponents(wanted))
+    if (OwnedInstance opened(OpenComponentInstance(each)); opened) return opened;
+  return {};
 }
 
-ComponentReference findPreviewMaker(const FileSpec& file) {
-  FileInformation information{};
-  GetFileSpecTypeInfo(&file, &information);
-  const ComponentReference own =
-      information.type != 0 ? firstComponent({previewMakerType, information.type}) : 0;
-  if (own != 0 || !hasGraphicImporter(file)) return own;
-  return firstComponent({previewMakerType, imageFileType});
+OwnedInstance openPreviewMaker(const FileSpec& file) {
+  const FourCharacterCode type = fileTypeOf(file);
+  OwnedInstance own = type != 0 ? openPreviewComponent({previewMakerType, type}) : OwnedInstance();
+  if (own || !hasGraphicImporter(file)) return own;
+  return openPreviewComponent({previewMakerType, imageFileType});
+}
+
+bool mayHavePreviewMaker(const FileSpec& file) {
+  const FourCharacterCode type = fileTypeOf(file);
+  return (type != 0 && firstComponent({previewMakerType, type}) != 0) || hasGraphicImporter(file);
 }
 
 void OpenCreatingPreviewProgress(ProgressProcRecord* out) {
