@@ -54,12 +54,11 @@ class RowCopier {
 
   void copy(int firstRow, int rows, std::uint8_t* to) const {
     clearPadding(rows, to);
-    const std::ptrdiff_t leftBits = source_.bounds.left * source_.pixelSize;
-    std::uint8_t* from = source_.base + (leftBits >> 3) +
-                         std::ptrdiff_t{source_.bounds.top + firstRow} * source_.bytesPerRow();
-    if (!loop_) return transfer(from, static_cast<int>(leftBits & 7) / source_.pixelSize, rows, to);
+    std::uint8_t* from =
+        source_.base + std::ptrdiff_t{source_.bounds.top + firstRow} * source_.bytesPerRow();
+    if (!loop_) return transfer(from, rows, to);
     const Area all{0, 0, rows, output_.bounds.right};
-    loop_({.srcBaseAddr = from,
+    loop_({.srcBaseAddr = from + source_.bounds.left * (source_.pixelSize / 8),
            .srcRowBytes = source_.bytesPerRow(),
            .readable = all,
            .dstBaseAddr = to,
@@ -77,17 +76,21 @@ class RowCopier {
     for (; rows > 0; --rows, to += rowBytes) std::fill(to + filled, to + rowBytes, 0);
   }
 
-  /// The first pixel is number `lead` of the byte at `from`.
-  void transfer(std::uint8_t* from, int lead, int rows, std::uint8_t* to) const {
+  /// The source's rows are whole: begun further right, the last one would end behind the pixels.
+  void transfer(std::uint8_t* from, int rows, std::uint8_t* to) const {
     PixelMap source = source_, output = output_;
     output.base = to;
     output.bounds.bottom = static_cast<std::int16_t>(rows);
-    const Rectangle part{0, static_cast<std::int16_t>(lead), output.bounds.bottom,
-                         static_cast<std::int16_t>(lead + output.bounds.right)};
+    const Rectangle part{0, source_.bounds.left, output.bounds.bottom,
+                         static_cast<std::int16_t>(source_.bounds.left + output.bounds.right)};
     source.base = from;
     source.rowBytes |= pixelMapFlag;
     source.bounds = {0, 0, part.bottom, part.right};
     source.storage = output.storage = reachableStorage;
+    // Two colours that stay the same are no matter of black and white.
+    if (source.pixelSize == 1 && output.pixelSize == 1 &&
+        haveSameColors(source.colorTable, output.colorTable))
+      source.colorTable = output.colorTable = nullptr;
     TransferBits(&source, &output, &part, &output.bounds, mode_, nullptr);
   }
 

@@ -9,11 +9,11 @@ using plain::World;
 using Bytes = std::vector<std::uint8_t>;
 
 ErrorCode compress(const World& source, DescribedImage& into, std::uint32_t quality,
-                   ColorLookupTable** colors = nullptr, const FlushProcRecord* flush = nullptr) {
-  const Rectangle all = source.pixels().bounds;
+                   ColorLookupTable** colors = nullptr, const FlushProcRecord* flush = nullptr,
+                   const Rectangle* part = nullptr) {
   into.data.assign(4096, 0xEE);
   const ErrorCode error = CompressStillImageWithOptions(
-      GetOffscreenPixelMap(source.port()), &all, (*into.description)->depth, quality, rawCodecType,
+      GetOffscreenPixelMap(source.port()), part, (*into.description)->depth, quality, rawCodecType,
       CodecChoiceAny, colors, 0, flush ? 64 : 0, flush, nullptr, into.description,
       into.data.data());
   into.data.resize((*into.description)->dataSize);
@@ -50,6 +50,39 @@ TEST(RawImages, ComeBackAtEveryDepth) {
                                 toWord(&rows)};
     ASSERT_EQ(compress(source, flushed, normalQuality, nullptr, &flush), noError);
     EXPECT_EQ(rows, image.data);
+  }
+}
+
+TEST(RawImages, AnyPartOfAWorldIsStoredAtAnyDepth) {
+  for (const FourCharacterCode format : {1, 2, 4, 8, 16, 24, 32}) {
+    const World source(format, sized(32, 4));
+    const plain::Pixels& pixels = source.pixels();
+    for (int v = 0; v < 4; ++v)
+      for (int h = 0; h < 32; ++h) pixels.set(h, v, noiseAt(h, v, 0) & 1 ? pixels.colorMask() : 0);
+    const TestImage shown = shownIn(source);
+    for (const Rectangle& part : {sized(32, 4), Rectangle{0, 1, 4, 32}, Rectangle{2, 13, 4, 20}}) {
+      for (const int depth : {1, 2, 4, 8, 16, 24, 32}) {
+        DescribedImage image(rawCodecType, depth, 0, 0);
+        ASSERT_EQ(compress(source, image, normalQuality, nullptr, nullptr, &part), noError);
+        const auto ofPart = [&](int x, int y) { return shown.at(part.left + x, part.top + y); };
+        EXPECT_EQ(drawn(image, 32, image.bounds()),
+                  paintedImage(part.right - part.left, part.bottom - part.top, ofPart))
+            << format << " as " << depth << ", from " << part.left;
+      }
+    }
+  }
+}
+
+TEST(RawImages, TwoColorsOfAWorldsOwnComeBack) {
+  std::mt19937 random(6);
+  for (int round = 0; round < 4; ++round) {
+    ColorLookupTable** const colors = plain::randomColors(random, 1);
+    const World source(1, sized(13, 5), colors);
+    source.pixels().fill(random);
+    DescribedImage image(rawCodecType, 1, 0, 0);
+    ASSERT_EQ(compress(source, image, normalQuality), noError);
+    EXPECT_EQ(drawn(image, 32, image.bounds()), shownIn(source));
+    DisposeColorTable(colors);
   }
 }
 
