@@ -124,10 +124,10 @@ TEST_F(Running, ControlWithPeriodCancelsAndDeleteOnlyDeletes) {
 /// Each character ends the modal loop, and the client runs it again.
 TEST_F(Running, WhatIsTypedAtOnceArrivesWhole) {
   DialogSelectEditText(dialog, name, 0, 0);
-  user.then([] { platform::desktop::typeText("The quick brown fox\njumps"); });
-  const Hits hits = run();
-  EXPECT_EQ(itemText(dialog, name), "The quick brown fox");
-  EXPECT_EQ(hits.back(), ok);
+  onEvent = [](ToolboxEvent&, std::int16_t&) { return false; };
+  user.wait(200).then([] { platform::desktop::typeText("Fox\njumps"); });
+  EXPECT_EQ(run(filter), (Hits{name, name, name, ok}));
+  EXPECT_EQ(itemText(dialog, name), "Fox");
 
   dispatchMessages();  // the rest
   DialogSetItemText(itemControl(dialog, name), CountedString());
