@@ -160,12 +160,15 @@ ErrorCode openStreaming(const Opening& opening, const ByteSource& atom) {
   return opening.from({.buffer = buffer, .streaming = true, .source = &atom, .load = loadWindow});
 }
 
-/// Reads the atom at once when there is room for it and for the movie, else piece by piece.
+/// Reads the atom at once when there is room for it and for the movie, else piece by piece. What is
+/// saved that way can't help a movie that asks for much in few words.
 template <typename OpenWhole>
 ErrorCode openEitherWay(const Opening& opening, const ByteSource& atom, OpenWhole openWhole) {
+  constexpr std::int32_t fewWords = 65536;
   if (std::int64_t{atom.size} * 5 / 2 < GetFreeMemoryBytes()) {
     const FreshErrorWord errors;
-    if (const ErrorCode error = openWhole(); error != memoryFullError) return error;
+    const ErrorCode error = openWhole();
+    if (error != memoryFullError || atom.size < fewWords) return error;
     errors.forgive();
   }
   return openStreaming(opening, atom);
