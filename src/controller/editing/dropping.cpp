@@ -179,7 +179,7 @@ ErrorCode receive(Controller& c, const IncomingDrag& drag) {
   if (drag.items.empty()) return noError;
   if (!isOverMovie(c, drag) || !takes(c, drag)) return dragRefusedError;
   track(c, DragMessage::leaveWindow, drag);
-  rememberForUndo(c);
+  if (const ErrorCode error = rememberForUndo(c, selectionOf(c))) return error;
   const Place before(c.movie);
   Span inserted{currentTime(c), 0};
   for (const DragItem& item : drag.items) {
@@ -214,7 +214,10 @@ void acceptDropsIn(Controller& c, DrawingPort* window) {
   if (registered) dragService->removeTarget(std::exchange(registered, nullptr), &c);
   const DropTarget target{
       [&c](DragMessage message, const IncomingDrag& drag) { return track(c, message, drag); },
-      [&c](const IncomingDrag& drag) { return receive(c, drag); }};
+      [&c](const IncomingDrag& drag) {
+        const auto kept = c.shared_from_this();
+        return receive(c, drag);
+      }};
   if (window && dragService->addTarget(window, &c, target) == noError) registered = window;
 }
 

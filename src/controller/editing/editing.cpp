@@ -156,13 +156,18 @@ Place::Place(Movie movie) : box(boxOf(movie)) {
     matrix.m[0][0] = matrix.m[1][1] = fixedOne;
 }
 
-void rememberForUndo(Controller& c) {
+ErrorCode rememberForUndo(Controller& c, Span selectionOtherwise) {
   Editing& editing = c.editing;
-  editing.snapshot.reset();
-  editing.snapshot.reset(MovieSnapshotEdits(c.movie));
+  decltype(editing.snapshot) snapshot(MovieSnapshotEdits.clearingError(c.movie));
+  if (!snapshot) {
+    select(c, selectionOtherwise);
+    return memoryFullError;
+  }
+  editing.snapshot = std::move(snapshot);
   editing.selectionBefore = selectionOf(c);
   editing.selectionAfter = {currentTime(c), 0};
   editing.undone = false;
+  return noError;
 }
 
 void settle(Controller& c, const Place& before) {
@@ -199,10 +204,14 @@ Movie copySelection(Controller& c) {
 }
 
 Movie cutSelection(Controller& c) {
+  const Span selection = selectionOf(c);
   if (!prepareTaking(c)) return nullptr;
   const Place before(c.movie);
   const TimeValue time = currentTime(c);
-  rememberForUndo(c);
+  if (const ErrorCode error = rememberForUndo(c, selection)) {
+    SetInstanceError(c.self, error);
+    return nullptr;
+  }
   const Movie cut =
       atSameFrame(MovieCutSelection.clearingError(c.movie), c.editing.selectionBefore, time);
   if (cut) settle(c, before);
@@ -215,8 +224,9 @@ std::int32_t clearSelection(Controller& c) {
   const EditKind kind = clearKind(std::exchange(c.editing.modifiers, 0));
   if (!c.movie) return noError;
   const Place before(c.movie);
+  const Span selection = selectionOf(c);
   if (const ErrorCode error = widenSelection(c)) return error;
-  rememberForUndo(c);
+  if (const ErrorCode error = rememberForUndo(c, selection)) return error;
   const ErrorCode error = kind == EditKind::trim ? trim(c.movie, selectionOf(c))
                                                  : MovieClearSelection.clearingError(c.movie);
   if (error == noError) settle(c, before);
@@ -228,12 +238,13 @@ std::int32_t paste(Controller& c, Movie source) {
   if (!c.editing.enabled) return editingNotAllowedError;
   const std::uint32_t modifiers = std::exchange(c.editing.modifiers, 0);
   if (!c.movie) return noError;
+  const Span selection = selectionOf(c);
   if (!(modifiers & shift)) {
     select(c, {currentTime(c), 0});
   } else if (selectionOf(c).duration == 0) {
     select(c, {0, c.duration});
   }
-  rememberForUndo(c);
+  if (const ErrorCode error = rememberForUndo(c, selection)) return error;
   const Place before(c.movie);
   const ErrorCode error = insert(c, source, modifiers);
   if (error == noError) finishInsertion(c, pasteKind(modifiers), before);

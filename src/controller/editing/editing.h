@@ -35,7 +35,8 @@ struct Place {
   Rectangle box;
   TransformMatrix matrix;
 };
-void rememberForUndo(Controller& c);
+/// What can't be undone isn't done: after an error the movie is as it was, with that selection.
+ErrorCode rememberForUndo(Controller& c, Span selectionOtherwise);
 /// Moves the movie back to its corner and shows the change.
 void settle(Controller& c, const Place& before);
 /// After something was put in and is selected: goes to its end, settles, and tells the filter.

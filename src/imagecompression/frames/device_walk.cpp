@@ -106,9 +106,9 @@ ErrorCode narrowClip(Walk& walk) {
   if ((walk.flags & walkFlag::withinVisibleRegion) && !needsWindowSystem(walk.pixels))
     visible = port.visibleRegion;
   ScanRegion** portClip = walk.flags & walkFlag::withinPortClip ? port.clipRegion : nullptr;
-  if (!findClip(walk.rect, walk.rect, {walk.clip, visible, portClip},
-                walk.sequence.deviceClipRegion, walk.clip))
-    return memoryFullError;
+  if (const ErrorCode error = findClip(walk.rect, walk.rect, {walk.clip, visible, portClip},
+                                       walk.sequence.deviceClipRegion, walk.clip))
+    return error;
   return isEmpty(walk.clip ? (*walk.clip)->box : walk.rect) ? nothingVisibleError : noError;
 }
 

@@ -208,9 +208,7 @@ ErrorCode findFrameClip(Frame& frame) {
   const Rectangle& reach =
       sequence.detour.isTaken() ? sequence.destinationRect : frame.destination.map().bounds;
   return findClip(sequence.destinationRect, reach, {frame.request.clip}, sequence.frameClipRegion,
-                  frame.clip)
-             ? noError
-             : memoryFullError;
+                  frame.clip);
 }
 
 ErrorCode run(Frame& frame) {

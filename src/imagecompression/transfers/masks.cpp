@@ -116,8 +116,9 @@ const OperationList maskOperations{operations};
 
 }  // namespace
 
-bool findClip(const Rectangle& whole, Rectangle within, std::initializer_list<ScanRegion**> regions,
-              OwnedRecord<ScanRegion>& work, ScanRegion**& clip) {
+ErrorCode findClip(const Rectangle& whole, Rectangle within,
+                   std::initializer_list<ScanRegion**> regions, OwnedRecord<ScanRegion>& work,
+                   ScanRegion**& clip) {
   clip = nullptr;
   within = intersection(within, whole);
   bool shaped = false;
@@ -126,13 +127,18 @@ bool findClip(const Rectangle& whole, Rectangle within, std::initializer_list<Sc
     within = intersection(within, (*region)->box);
     shaped |= !isRectangular(region);
   }
-  if (within == whole && !shaped) return true;
-  if (!madeOnce(work)) return false;
+  if (within == whole && !shaped) return noError;
+  if (!madeOnce(work)) return memoryFullError;
   SetRegionToRect(work.get(), &within);
-  for (ScanRegion** region : regions)
-    if (region && !isRectangular(region)) IntersectRegions(work.get(), region, work.get());
+  ErrorCode error = GetDrawingError();
+  for (ScanRegion** region : regions) {
+    if (error || !region || isRectangular(region)) continue;
+    IntersectRegions(work.get(), region, work.get());
+    error = GetDrawingError();
+  }
+  if (error) return error;
   if (!isRectangular(work.get()) || (*work)->box != whole) clip = work.get();
-  return true;
+  return noError;
 }
 
 bool paintMaskBand(MaskBand& band, ScanRegion** region, const Rectangle& rect) {

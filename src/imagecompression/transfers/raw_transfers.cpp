@@ -109,8 +109,8 @@ bool runCodec(InstanceReference codec, const Transfer& transfer, ImageDescriptio
 bool transferByCodec(Transfer transfer) {
   const InstanceReference codec = suitsCodec(transfer) ? sharedRawCodec() : 0;
   OwnedRecord<ScanRegion> visible;
-  if (codec == 0 ||
-      !findClip(transfer.to, transfer.destination.bounds, {transfer.mask}, visible, transfer.mask))
+  if (codec == 0 || findClip(transfer.to, transfer.destination.bounds, {transfer.mask}, visible,
+                             transfer.mask) != noError)
     return false;
   if (transfer.mask && RegionIsEmpty(transfer.mask)) return true;
   if (transfer.mask && isRectangular(transfer.mask)) cutTo((*transfer.mask)->box, transfer);

@@ -77,9 +77,10 @@ ErrorCode copyIntoWorld(const BitmapRecord* source, const Rectangle& from, Drawi
 // ---- Clips and masks ---------------------------------------------------------------------------
 
 /// What `within` and the regions, of which any may be null, leave of `whole`: null for all of it,
-/// else the work region. False without memory.
-bool findClip(const Rectangle& whole, Rectangle within, std::initializer_list<ScanRegion**> regions,
-              OwnedRecord<ScanRegion>& work, ScanRegion**& clip);
+/// else the work region.
+ErrorCode findClip(const Rectangle& whole, Rectangle within,
+                   std::initializer_list<ScanRegion**> regions, OwnedRecord<ScanRegion>& work,
+                   ScanRegion**& clip);
 
 /// The screens that a global rectangle meets, the deepest first.
 std::vector<GraphicsDevice**> screensUnder(const Rectangle& global);

@@ -106,6 +106,8 @@ struct TrackDisplay {
   bool opaque = true, seeThrough = false;
   bool direct = true;  // not through the composition buffer
   bool usesOtherTracks = false, portChanged = false, needsRedraw = false;
+  /// Why its handler has no clip: it doesn't draw until it gets one.
+  ErrorCode clipError = 0;
   DrawingDestination own;  // a client's choice
   TrackAfterDrawProc afterDraw = nullptr;
   Word afterDrawReference = 0;

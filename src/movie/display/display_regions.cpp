@@ -109,7 +109,7 @@ class DisplayLayout {
     box_ = {top, left, top, left};
   }
 
-  /// As far as memory lasts.
+  /// As far as memory lasts; null when it is to be stored and isn't complete.
   Region compute() {
     bool complete = movieBounds_ && wholeArea_ && covered_ && shown_ && measureWholeArea();
     for (std::size_t i = 0; complete && i < frontToBack_.size(); ++i) complete = place(i);
@@ -119,7 +119,7 @@ class DisplayLayout {
       replaceRegion(movie_.display.movieBounds, std::move(movieBounds_));
       replaceRegion(movie_.composition.region, std::move(composed_));
     }
-    return std::move(shown_);
+    return complete || !asked_.store ? std::move(shown_) : Region();
   }
 
  private:
@@ -254,7 +254,7 @@ void clipDisplayRegion(MovieRecord& movie) {
 void storeRegions(MovieRecord& movie, TimeValue time) {
   buildRegion(movie, movie.usage, time, 0, true, true);
   clipDisplayRegion(movie);
-  movie.display.recompute = false;
+  movie.display.recompute = !movie.display.bounds;  // memory was short: the next turn tries again
 }
 
 ScanRegion** getSourceRegion(TrackRecord& track, TimeValue time, Rectangle* box, bool shaped) {

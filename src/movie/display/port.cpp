@@ -214,7 +214,8 @@ PlainDrawingScope::PlainDrawingScope(DrawingDestination to) {
 ErrorCode eraseForMovie(MovieRecord& movie, ScanRegion** region, ScanRegion** within) {
   DrawingPort* port = currentPort();
   const Region clip = Region::copyOf(port->clipRegion);
-  if (!region || !clip) return noError;
+  if (!region) return noError;
+  if (!clip) return memoryFullError;
   if (within) SetPortClipRegion(Region::clipped(clip, within));
   ErrorCode error = noError;
   if (movie.display.erase)
@@ -234,8 +235,12 @@ void sendGeometry(TrackRecord& track, bool matrix, bool region) {
     tellHandler(track.handler(), MediaHandlerSetMatrix, &display.fullMatrix);
   }
   if (!region) return;
-  Region clip =
-      display.own.port ? Region() : Region::clipped(display.region, movieOf(track).display.clip);
+  Region clip;
+  display.clipError = noError;
+  if (!display.own.port && display.region) {
+    clip = Region::clipped(display.region, movieOf(track).display.clip);
+    if ((display.clipError = GetDrawingError())) return;
+  }
   std::uint8_t kept = false;
   tellHandler(track.handler(), MediaHandlerSetClip, clip, &kept);
   if (kept) clip.release();

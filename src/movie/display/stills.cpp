@@ -141,6 +141,7 @@ ErrorCode drawTrack(TrackRecord& track, TimeValue time, std::uint32_t flags) {
   tellHandler(track.handler(), MediaHandlerInvalidate, everything);
   recomputeDisplay(movie, time);
   sendGeometry(track, true, true);
+  if (display.clipError) return display.clipError;
   const ScaledTime movieTime{time, movie.header.timeScale, movie.timeBase};
   const ErrorCode error =
       tellHandler(track.handler(), MediaHandlerDrawNow, 0, mediaTime, &movieTime);

@@ -100,10 +100,8 @@ class Resolver {
             errorOf(MediaHandlerGetDataRef(media.handler, index, reference.handle.place(),
                                            &reference.type, &reference.attributes)))
       return error;
-    if (movie_.defaultDataReference && reference.attributes & dataInMovieFile) {
-      useMovieFile(reference);
-      return noError;
-    }
+    if (movie_.defaultDataReference && reference.attributes & dataInMovieFile)
+      return useMovieFile(reference);
     if (flags_ & newMovieWithoutResolving) return noError;
     if (isFile(reference) && reference.attributes & dataNotResolved) {
       anyLost_ = true;
@@ -123,16 +121,25 @@ class Resolver {
     return reference.type == fileReferenceType || reference.type == resourceReferenceType;
   }
 
-  void useMovieFile(const Reference& reference) {
+  ErrorCode useMovieFile(const Reference& reference) {
     anyUsable_ = true;
     const Bytes stored = copyOf(reference.handle);
     if (stored != copyOf(movie_.defaultDataReference)) {
-      MediaHandlerSetDataRef(reference.media.handler, reference.index, movie_.defaultDataReference,
-                             movie_.defaultDataReferenceType);
+      if (const ErrorCode error =
+              replace(reference, movie_.defaultDataReference, movie_.defaultDataReferenceType))
+        return error;
       result_.changed |= !stored.empty();  // as a rule nothing is stored of the movie's own file
     }
     MediaHandlerSetDataRefFlags(reference.media.handler, reference.index,
                                 reference.attributes & ~dataNotResolved);
+    return noError;
+  }
+
+  /// A reference that no handler takes is kept for one that comes later.
+  static ErrorCode replace(const Reference& reference, Handle handle, FourCharacterCode type) {
+    const std::int32_t answer =
+        MediaHandlerSetDataRef(reference.media.handler, reference.index, handle, type);
+    return errorOf(answer) == memoryFullError ? memoryFullError : noError;
   }
 
   /// Brings the reference's handle up to date.
@@ -166,8 +173,7 @@ class Resolver {
     if (outcome.resolved == stored) return noError;
     result_.changed = true;
     if (const ErrorCode error = setHandleContents(reference.handle, outcome.resolved)) return error;
-    MediaHandlerSetDataRef(handler, reference.index, reference.handle, reference.type);
-    return noError;
+    return replace(reference, reference.handle, reference.type);
   }
 
   MovieRecord& movie_;

@@ -129,6 +129,8 @@ class Turn {
 
   void letDraw(TrackRecord& track) {
     TrackDisplay& display = track.display;
+    if (display.clipError) sendGeometry(track, false, true);
+    if (display.clipError) return;
     const DrawingDestination to = track.hasSize() && display.current.port
                                       ? display.current
                                       : DrawingDestination{movie_.port, movie_.device};

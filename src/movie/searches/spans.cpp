@@ -98,7 +98,8 @@ void playRange(TrackRecord& track, TimeValue* startOut, TimeValue* durationOut) 
 // ---- What went wrong in playing ----------------------------------------------------------------
 
 std::int32_t lastIdleResult(const TrackRecord& track) {
-  std::int32_t result = 0;
+  std::int32_t result = track.display.clipError;
+  if (result) return result;
   if (track.handler()) MediaHandlerGetLastIdleResult(track.handler(), &result);
   return result;
 }
