@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <mutex>
 #include <string_view>
 
 #include "blit/engine.h"
@@ -137,6 +138,8 @@ static_assert(std::all_of(std::begin(stopSteps), std::end(stopSteps), [](const S
   return stepOf(step.manager) < std::size(startSteps);
 }));
 
+/// Starts and stops wait for each other, but not for those of an extension that one of them runs.
+constinit std::recursive_mutex startupMutex;
 std::int32_t startCount = 0;
 std::size_t stepsRun = 0;
 
@@ -148,6 +151,7 @@ void stopWhatRuns() {
 }
 
 std::int16_t libraryInitialize(std::int32_t flags) {
+  const std::lock_guard lock(startupMutex);
   if (startCount > 0) {
     ++startCount;
     return 0;
@@ -169,6 +173,7 @@ std::int16_t libraryInitialize(std::int32_t flags) {
 }
 
 std::int32_t libraryTerminate() {
+  const std::lock_guard lock(startupMutex);
   if (startCount > 1) return --startCount;
   stopWhatRuns();
   return 0;
