@@ -6,6 +6,7 @@
 #include <lumenfold/lumenfold.h>
 #include <lumenfold/platform/desktop.h>
 #include <lumenfold/run_length_codec.h>
+#include <sys/resource.h>
 
 #include "support/film.h"
 #include "support/showing.h"
@@ -37,6 +38,14 @@ static void registerComponents() {
   add({graphicImporterType, graphicImporterType}, ImportGraphicComponentDispatch);
   add({graphicImporterType, "jpeg"_4cc, 0, importerValidates}, ImportJFIFComponentDispatch);
   add({movieImporterType, graphicImporterType}, EatGraphicComponentDispatch);
+}
+
+/// Every slide's file stays open, twice: without this, some 500 slides would be the most.
+static void allowManyOpenFiles() {
+  rlimit files;
+  getrlimit(RLIMIT_NOFILE, &files);
+  files.rlim_cur = files.rlim_max;
+  setrlimit(RLIMIT_NOFILE, &files);
 }
 
 static Movie importSlides() {
@@ -110,6 +119,7 @@ int main() {
   check(LibraryInitialize(0), "The library doesn't start");
   check(RegisterMovieClient(), "The library takes no client");
   registerComponents();
+  allowManyOpenFiles();
 
   const Handle samples = AllocateHandle(0);
   const Movie slides = importSlides();

@@ -120,7 +120,9 @@ inline constexpr ComponentRequest<3, std::int32_t(TimeValue duration, TimeScale)
 inline constexpr ComponentRequest<18, std::int32_t(AtomContainer* out)> ImageFileGetMimeTypeList;
 inline constexpr ComponentRequest<20, std::int32_t(AtomContainer* out)> ImageFileGetSettings;
 inline constexpr ComponentRequest<21, std::int32_t(AtomContainer)> ImageFileSetSettings;
-/// Whether "shot7.jpg" brings all files of its folder along that differ in their number only.
+/// Whether "shot7.jpg" brings all files of its folder along that differ in their number only. Each
+/// stays open twice: with the usual 1,024 open files of a process, more than 508 are
+/// tooManyFilesError. A client that has more raises its limit (setrlimit).
 inline constexpr ComponentRequest<256, std::int32_t(std::uint8_t)> ImageFileSetSequenceEnabled;
 inline constexpr ComponentRequest<257, std::int32_t(std::uint8_t* out)> ImageFileGetSequenceEnabled;
 

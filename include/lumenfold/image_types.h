@@ -33,7 +33,7 @@ inline constexpr std::int16_t straightAlphaMode = 0x100, whiteAlphaMode = 0x101,
 /// For a track through whose image that behind it shows. To a sequence it is a plain copy.
 inline constexpr std::int16_t compositionMode = 0x103;
 
-// ---- Procedures of the client ------------------------------------------------------------------
+// ---- Procedures of the client, which must not end the sequence that calls them -----------------
 
 enum ProgressMessage : std::int16_t { progressOpen = 0, progressUpdate = 1, progressClose = 2 };
 

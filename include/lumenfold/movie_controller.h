@@ -110,7 +110,7 @@ inline constexpr std::uint32_t noMovieFrame = 0x01, noStepButtons = 0x02, noVolu
                                useWindowPalette = 0x08, noInvalidating = 0x10, customButton = 0x20;
 }
 
-/// True takes the action over. The old form may change its number instead.
+/// True takes the action over; the old form may change its number instead. It may close the player.
 using ControllerFilter = bool (*)(InstanceReference, std::int16_t action, Word parameter,
                                   Word reference);
 using OldControllerFilter = bool (*)(InstanceReference, std::int16_t* action, Word parameter);

@@ -61,13 +61,13 @@ struct HandlerDescription {
   std::uint16_t reserved;  // not stored
 };
 
-/// Is told how a long operation gets on. -128 stops the operation.
+/// Hears how a long operation gets on; -128 stops it. Must not dispose of the movie or its tracks.
 using ProgressProc = ErrorCode (*)(Movie, std::int16_t message, std::int16_t operation,
                                    FixedPoint done, Word reference);
 
-/// Erases what a movie no longer covers, or learns what it covers now.
+/// Erases what a movie no longer covers, or learns what it covers now. Must not dispose of it.
 using MovieRegionProc = ErrorCode (*)(Movie, ScanRegion**, Word reference);
-using MovieDrawCompleteProc = ErrorCode (*)(Movie, Word reference);
-using TrackAfterDrawProc = ErrorCode (*)(Track, Word reference);
+using MovieDrawCompleteProc = ErrorCode (*)(Movie, Word reference);  // may dispose of it
+using TrackAfterDrawProc = ErrorCode (*)(Track, Word reference);     // must not
 
 }  // namespace lumenfold

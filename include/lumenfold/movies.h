@@ -53,7 +53,7 @@ inline constexpr std::uint32_t kindIsMediaType = 1, kindIsCharacteristic = 2, en
 inline constexpr Operation<
     2, 520, Track(Movie, std::uint32_t n, FourCharacterCode kind, std::uint32_t flags)>
     MovieFindTrackOfKind;
-/// Both go on after an error and report the first one.
+/// Both go on after an error and report the first one. No visitor may dispose of the movie.
 using TrackVisitor = ErrorCode (*)(Track, Word reference);
 using MediaVisitor = ErrorCode (*)(Media, Word reference);
 inline constexpr Operation<2, 99, ErrorCode(Movie, TrackVisitor, Word reference)> MovieForEachTrack;
