@@ -125,7 +125,9 @@ std::uint16_t currentModifiers() {
          (keys.isDown(keyCode::alt) ? alt : 0);
 }
 
-PointVH mouseIn(DrawingPort* window) { return localIn(window, mouseOnScreen()); }
+PointVH mouseIn(DrawingPort* window) {
+  return window ? localIn(window, mouseOnScreen()) : PointVH{};  // null once the player is closed
+}
 
 bool isHeld(const Controller& c) { return !c.closed && IsMouseButtonDown(); }
 
