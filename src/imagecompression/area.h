@@ -14,6 +14,9 @@ struct Area {
   constexpr int width() const { return right - left; }
   constexpr int height() const { return bottom - top; }
   constexpr bool empty() const { return right <= left || bottom <= top; }
+  constexpr bool has(int column, int row) const {
+    return column >= left && column < right && row >= top && row < bottom;
+  }
   friend constexpr Area operator&(const Area& a, const Area& b) {
     return {std::max(a.top, b.top), std::max(a.left, b.left), std::min(a.bottom, b.bottom),
             std::min(a.right, b.right)};

@@ -106,9 +106,15 @@ ErrorCode BandRequest::describeSource() {
       static_cast<std::int32_t>(storedRowBytes(image_.width, depth_)), statedRowBytes);
 
   const Rectangle& source = request_.sourceRect;
-  rows_ = std::min(request_.stopLine - request_.startLine, heightOf(source));
-  const Rectangle rest{0, 0, static_cast<std::int16_t>(image_.height - request_.startLine),
-                       image_.width};
+  const int lines = request_.stopLine - request_.startLine;
+  int linesLeft = image_.height - request_.startLine;
+  rows_ = heightOf(source);
+  if (geometry_ == Geometry::general) {
+    linesLeft = std::min(linesLeft, lines);  // which show anywhere in the destination
+  } else {
+    rows_ = std::min(rows_, lines);
+  }
+  const Rectangle rest{0, 0, static_cast<std::int16_t>(linesLeft), image_.width};
   readable_ = seenFrom(source, rest) & Area{0, 0, rows_, widthOf(source)};
   if (readable_.empty()) readable_ = {};
 
@@ -210,7 +216,9 @@ ErrorCode BandRequest::prepareLoop() {
   }
   if (geometry_ != Geometry::oneToOne)
     block.stepRecord = stepRecordOf(matrix_, request_.sourceRect);
-  const bool needsOffsets = request_.matrixClass >= linearKind || request_.maskBits;
+  // Steps would repeat a band's outermost lines over the place of the others.
+  const bool isPart = readable_.height() < heightOf(request_.sourceRect);
+  const bool needsOffsets = request_.matrixClass >= linearKind || request_.maskBits || isPart;
   return geometry_ == Geometry::general && needsOffsets ? findOffsetTable() : noError;
 }
 

@@ -31,17 +31,21 @@ class Preflight {
       : request_(request), source_(source), next_(formats) {}
 
   void answer() {
-    const bool general = geometryOf(request_.matrix, request_.matrixClass) == Geometry::general;
+    const Geometry geometry = geometryOf(request_.matrix, request_.matrixClass);
+    const bool general = geometry == Geometry::general;
+    const bool blendsLater = isAlphaBlend(mode_) && geometry != Geometry::oneToOne;
     if (general) flags_ = (flags_ | codecCan::transform) & ~codecCan::writeWindowSystemPixels;
     if (mode_ == weightedAlphaMode) {
       append(bitsPerPixel(source_) == 32 ? source_ : bgra);
+    } else if (blendsLater && bitsPerPixel(source_) == 32) {
+      AppendFormatsFor32Bit(next_, 0);
     } else if (general) {
       listForTurning();
     } else {
       listUpright();
     }
     append(0);
-    if (flags_ & codecCan::transform) {
+    if ((flags_ & codecCan::transform) || (blendsLater && !general)) {
       limitTurning();
     } else {
       limitBlending();
@@ -94,6 +98,7 @@ class Preflight {
     }
   }
 
+  /// An image with alpha gets its shape in a buffer first, which is then blended one to one.
   void limitTurning() {
     flags_ &= ~codecCan::transferModes;
     if (isAlphaBlend(mode_)) wantedPixelSize_ = 32;
@@ -104,7 +109,9 @@ class Preflight {
   void limitBlending() {
     if (isAlphaBlend(mode_)) {
       flags_ = blendingCapabilities;
-      wantedPixelSize_ = mode_ == weightedAlphaMode ? 32 : 8;
+      // The weighted loops keep to the source's format, which a plain 32 would be another than.
+      const bool hasOwnLayout = isAmong(source_, {abgr, bgra, rgba});
+      wantedPixelSize_ = mode_ != weightedAlphaMode ? 8 : hasOwnLayout ? 0 : 32;
     } else if (mode_ == transparentMode && (isGrey_ || depth_ < 4)) {
       flags_ = blendingCapabilities;
       const int sourceDepth = bitsPerPixel(source_);

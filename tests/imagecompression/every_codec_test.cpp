@@ -151,6 +151,39 @@ TEST_P(EveryCodec, DrawsAnyPartAtAnySizeWithAnyClip) {
 
 INSTANTIATE_TEST_SUITE_P(, EveryCodec, testing::Bool());
 
+TEST(TurnedImages, AreTheSameInBands) {
+  TransformMatrix mirrored = matrixBetween(whole, rectAt(5, 4, width, height)), turned = mirrored;
+  mirrored.m[0][0] = -fixedOne;
+  mirrored.m[2][0] = 60 * fixedOne;
+  RotateMatrixAbout(&turned, 30 * fixedOne, 30 * fixedOne, 25 * fixedOne);
+  const std::deque<Sample> all = samples();
+  for (const FourCharacterCode format : {pixelFormat::little565, 32u}) {
+    const plain::World world(format, rectAt(0, 0, 70, 60));
+    const auto shown = [&] {
+      std::vector<TestImage> images;
+      for (const Sample& sample : all) {
+        for (const TransformMatrix& matrix : {mirrored, turned}) {
+          EraseRectangle(&world.pixels().bounds);
+          const Playing playing(sample.description);
+          SequenceSetMatrix(playing.sequence, &matrix);
+          EXPECT_EQ(sample.show(playing), noError) << sample.name();
+          images.push_back(imageOf(world));
+        }
+      }
+      return images;
+    };
+    const std::vector<TestImage> atOnce = shown();
+    const ScarceMemory scarce(12'000);
+    const std::vector<TestImage> inBands = shown();
+    for (std::size_t i = 0; i < atOnce.size(); ++i) {
+      // A turned pixel may come from beside its place, but none is missing.
+      const int neighbors = i % 2 == 0 ? 0 : all[i / 2].description->depth == 8 ? 51 : 8;
+      EXPECT_LE(largestDifference(inBands[i], atOnce[i]), neighbors)
+          << all[i / 2].name() << " into " << format;
+    }
+  }
+}
+
 // ---- Windows -----------------------------------------------------------------------------------
 
 enum Way { directDraw, dci, gdi };
@@ -213,6 +246,35 @@ TEST_P(InAWindow, FramesAndImagesFollowItAndSpareWhatCoversIt) {
     cover.reset();
     MoveWindowTo(window, -12, 95, false);
     check("partly off the screen");
+  }
+}
+
+TEST_P(InAWindow, ItsPixelsAreCompressedAndCopiedLikeAnyOthers) {
+  const TestWindow window(rectAt(20, 30, 60, 50));
+  window.paint({});
+  const Rectangle part = rectAt(3, 2, width, height);
+  ASSERT_EQ(Sample(rawCodecType, 24).draw(part), noError);
+  const platform::RECT client = window.client();
+  const TestImage screen = picture();
+  const TestImage wanted = paintedImage(width, height, [&](int x, int y) {
+    return screen.at(client.left + part.left + x, client.top + part.top + y);
+  });
+  const auto looksAsWanted = [&](const TestImage& image, int tolerance) {
+    EXPECT_LE(largestDifference(image, wanted), tolerance);
+  };
+  PixelMap** const pixels = window->color.map;
+  for (const auto& [type, depth, tolerance] :
+       {std::tuple(rawCodecType, 24, 8), std::tuple(rawCodecType, 32, 8),
+        std::tuple(rawCodecType, 16, 8), std::tuple("yuv2"_4cc, 24, 255)}) {
+    SCOPED_TRACE(std::to_string(type) + " of " + std::to_string(depth));
+    looksAsWanted(Still(pixels, type, static_cast<std::int16_t>(depth), &part).decoded(),
+                  tolerance);
+  }
+  for (const std::int16_t mode : {sourceCopy, ditherCopy}) {
+    const plain::World world(32, whole);
+    EXPECT_EQ(TransferPixMapToDestination(*pixels, *mapOf(world), &part, &whole, mode, nullptr),
+              noError);
+    looksAsWanted(imageOf(world), 8);
   }
 }
 

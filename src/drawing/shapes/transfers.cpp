@@ -128,7 +128,7 @@ void transferBitsExtended(const BitmapRecord* source, const BitmapRecord* mask,
   request.regions[0] = visible;
   request.regions[1] = clip;
   request.regions[2] = region;
-  transferOnDevice(request, currentDevice());
+  transferOnDevice(request, globals().mainDevice);
 }
 
 // ---- The standard bits procedure ---------------------------------------------------------------

@@ -123,6 +123,7 @@ ErrorCode prepareBuffer(Frame& frame, BufferLayout layout) {
     return error;
   if (heightOf(sequence.buffer.world->portRect) < layout.minimumHeight) return memoryFullError;
   sequence.buffer.layout = layout;
+  sequence.buffer.turnedPixels.reset();
   if (made) dressNewBuffer(frame);
   return noError;
 }
@@ -149,8 +150,11 @@ Band bandOf(const Frame& frame, const BufferLayout& layout, int startLine, int s
     return band;
   }
   Rectangle wanted = sequence.sourceRect;
-  wanted.top = static_cast<std::int16_t>(std::clamp<int>(startLine, wanted.top, wanted.bottom));
-  wanted.bottom = static_cast<std::int16_t>(std::clamp<int>(stopLine, wanted.top, wanted.bottom));
+  // Where a turned pixel shows depends on the whole image, of which the buffer holds these lines.
+  if (!frame.isComplex()) {
+    wanted.top = static_cast<std::int16_t>(std::clamp<int>(startLine, wanted.top, wanted.bottom));
+    wanted.bottom = static_cast<std::int16_t>(std::clamp<int>(stopLine, wanted.top, wanted.bottom));
+  }
   const auto column = [&](int h) { return static_cast<std::int16_t>(layout.horizontal(h)); };
   const auto row = [&](int v) { return static_cast<std::int16_t>(layout.vertical(v - startLine)); };
   band.inBuffer = {row(wanted.top), column(wanted.left), row(wanted.bottom), column(wanted.right)};
@@ -169,7 +173,10 @@ Band bandOf(const Frame& frame, const BufferLayout& layout, int startLine, int s
 
 std::int16_t modeBehindBuffer(const Sequence& sequence, const BufferLayout& layout) {
   const bool blended = layout.codecBlends && !isCopyMode(sequence.transferMode);
-  return blended ? std::int16_t{ditherCopy} : sequence.transferMode;
+  const bool hasAlpha = sequence.depth == 32 || bitsPerPixel(sequence.codecType) == 32;
+  // The buffer may have alpha where the image has none, and nothing that means anything in it.
+  const bool opaque = isAlphaMode(sequence.transferMode) && !hasAlpha;
+  return blended || opaque ? std::int16_t{ditherCopy} : sequence.transferMode;
 }
 
 }  // namespace lumenfold

@@ -13,6 +13,7 @@
 #include "imagecompression/registry/codec_choice.h"
 #include "imagecompression/sequences/reports.h"
 #include "imagecompression/sequences/screen_access.h"
+#include "imagecompression/transfers/source_pixels.h"
 
 namespace lumenfold {
 namespace {
@@ -149,23 +150,45 @@ ErrorCode decodeIntoBuffer(Frame& frame, CodecDecompressParams& params, const Ba
 
 // ---- Out of the buffer -------------------------------------------------------------------------
 
+/// The codec leaves the corners around a turned image as they are.
+ErrorCode findTurnedPixels(Frame& frame, const CodecDecompressParams& params) {
+  IntermediateBuffer& buffer = frame.sequence.buffer;
+  const bool leavesCorners = buffer.layout.kind == BufferLayout::transformed &&
+                             params.matrixClass >= linearKind && !buffer.layout.codecBlends;
+  if (!leavesCorners || buffer.turnedPixels) return noError;
+  const SourcePixels pixels(*params.matrix, params.matrixClass, params.sourceRect,
+                            params.destinationRect);
+  const Area image = seenFrom(params.sourceRect, imageRectOf(params.description));
+  buffer.turnedPixels = regionOfTurnedImage(pixels, image, frame.sequence.destinationRect);
+  return buffer.turnedPixels ? noError : memoryFullError;
+}
+
+/// Where the pixels that the codec has marked show. Null without memory.
+OwnedRecord<ScanRegion> changedDestinationPixels(const Frame& frame) {
+  const Sequence& sequence = frame.sequence;
+  OwnedRecord<ScanRegion> region(NewEmptyRegion());
+  if (!region) return nullptr;
+  SetRegionToRect(region.get(), &sequence.sourceRect);
+  IntersectRegions(region.get(), sequence.buffer.changedPixels.get(), region.get());
+  if (!frame.isComplex()) {
+    MapRegionBetweenRects(region.get(), &sequence.sourceRect, &sequence.destinationRect);
+  } else if (MapRegionThroughMatrix(&sequence.matrix, region.get()) != noError) {
+    return nullptr;
+  }
+  return region;
+}
+
 /// The clip, less the pixels that the buffer has nothing new for.
 class TransferRegion {
  public:
   explicit TransferRegion(const Frame& frame) : region_(frame.clip) {
-    const Sequence& sequence = frame.sequence;
-    const IntermediateBuffer& buffer = sequence.buffer;
-    const bool leavesCorners = buffer.layout.kind == BufferLayout::transformed &&
-                               sequence.matrixClass >= linearKind && !buffer.layout.codecBlends;
-    const bool knowsChanges = buffer.changedPixels && sequence.changes == 0;
-    if ((!leavesCorners && !knowsChanges) || !madeOnce(own_)) return;
-    SetRegionToRect(own_.get(), &sequence.sourceRect);
-    if (knowsChanges) IntersectRegions(own_.get(), buffer.changedPixels.get(), own_.get());
-    if (!frame.isComplex()) {
-      MapRegionBetweenRects(own_.get(), &sequence.sourceRect, &sequence.destinationRect);
-    } else if (MapRegionThroughMatrix(&sequence.matrix, own_.get()) != noError) {
-      return;
+    const IntermediateBuffer& buffer = frame.sequence.buffer;
+    if (buffer.turnedPixels) {
+      own_ = copyOfRecord(buffer.turnedPixels.get());
+    } else if (buffer.changedPixels && frame.sequence.changes == 0) {
+      own_ = changedDestinationPixels(frame);
     }
+    if (!own_) return;
     if (frame.clip) IntersectRegions(own_.get(), frame.clip, own_.get());
     if (drawingError() == noError) region_ = own_.get();
   }
@@ -347,6 +370,7 @@ Attempt drawThroughBuffer(Frame& frame) {
   if (isBanded(buffer) || (buffer.layout.codecBlends && !isCopyMode(sequence.transferMode)))
     frame.outFlags |= frameOutFlag::inBands;
   BufferParams forBuffer(frame);
+  if (const ErrorCode error = findTurnedPixels(frame, forBuffer.params)) return {error, true};
   if (frame.hasFlag(frameFlag::transferOnly)) {
     if (isBanded(buffer)) return {codecRestartError};
   } else {

@@ -128,7 +128,7 @@ bool wantsBuffer(const Frame& frame) {
   if (frame.clip && !answer.can(codecCan::clipByMaskBits | codecCan::clipByRegion)) return true;
   if (!answer.can(codecCan::mapColors))
     return needsColorMapping(sequence, frame.destination.map(), answer.chosenFormat);
-  return sequence.codecType != rawCodecType && sequence.buffer.world &&
+  return sequence.codecType != rawCodecType && !sequence.parentSequence && sequence.buffer.world &&
          (sequence.changes & newColors);
 }
 

@@ -239,8 +239,9 @@ void setGeometry(Sequence& sequence, const Rectangle& source, const TransformMat
   sequence.askedSourceRect = sequence.sourceRect = source;
   sequence.matrix = matrix;
   sequence.matrixClass = classifyMatrix(&matrix);
-  // A codec that is asked for more than its image would read beyond its data.
-  if (sequence.ownedDescription)
+  // A codec that is asked for more than its image would read beyond its data. That of a chained
+  // sequence isn't: its image is a band of a larger one.
+  if (sequence.ownedDescription && !sequence.parentSequence)
     sequence.sourceRect = intersection(source, imageRectOf(sequence.description));
   sequence.destinationRect = sequence.sourceRect;
   if (!isEmpty(sequence.sourceRect)) MapShortRect(&matrix, &sequence.destinationRect, nullptr);

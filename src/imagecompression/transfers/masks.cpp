@@ -8,6 +8,7 @@
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "imagecompression/sequences/sequence.h"
+#include "imagecompression/transfers/source_pixels.h"
 #include "imagecompression/transfers/transfers.h"
 
 namespace lumenfold {
@@ -150,6 +151,25 @@ bool paintMaskBand(MaskBand& band, ScanRegion** region, const Rectangle& rect) {
 void releaseMaskBand(MaskBand& band) {
   destroyRecord(std::exchange(band.memory, nullptr));
   band.base = nullptr;
+}
+
+OwnedRecord<ScanRegion> regionOfTurnedImage(const SourcePixels& pixels, const Area& readable,
+                                            const Rectangle& destination) {
+  MaskBand band{};
+  OwnedRecord<ScanRegion> region(NewEmptyRegion());
+  if (!region || !paintMaskBand(band, nullptr, destination)) return nullptr;
+  for (int row = 0; row < heightOf(destination); ++row) {
+    std::uint8_t* const bits = band.base + std::ptrdiff_t{row} * band.rowBytes;
+    for (int column = 0; column < widthOf(destination); ++column) {
+      const auto from = pixels.at(column, row);
+      if (from && readable.has(from->column, from->row)) bits[column / 8] |= 0x80 >> column % 8;
+    }
+  }
+  const ErrorCode error = BitmapToRegion(region.get(), &band);
+  releaseMaskBand(band);
+  if (error != noError) return nullptr;
+  OffsetRegion(region.get(), destination.left, destination.top);
+  return region;
 }
 
 OwnedRecord<ScanRegion> regionOfMatte(const BitmapRecord* matte, const Rectangle& matteRect,

@@ -8,9 +8,12 @@
 #include <vector>
 
 #include "drawing/geometry/rectangles.h"
+#include "imagecompression/area.h"
 #include "imagecompression/descriptions/descriptions.h"
 
 namespace lumenfold {
+
+class SourcePixels;
 
 // ---- Modes -------------------------------------------------------------------------------------
 
@@ -88,6 +91,11 @@ std::vector<GraphicsDevice**> screensUnder(const Rectangle& global);
 /// The region's pixels within the rectangle, from 0, 0. False without memory.
 bool paintMaskBand(MaskBand& band, ScanRegion** region, const Rectangle& rect);
 void releaseMaskBand(MaskBand& band);
+
+/// Where the readable part of a turned image shows in its destination rectangle. Null without
+/// memory.
+OwnedRecord<ScanRegion> regionOfTurnedImage(const SourcePixels& pixels, const Area& readable,
+                                            const Rectangle& destination);
 
 /// Where the matte, stretched to that size and dithered, is black; mapped to the destination and
 /// within the clip. Null when there is no room for it.

@@ -1,0 +1,248 @@
+// What needs no model: a transparent image changes nothing, and an opaque one of one colour leaves
+// only that colour and the ground's, whatever the codec, the destination, the matrix and the mode.
+
+#include <lumenfold/platform/desktop.h>
+
+#include <deque>
+#include <numbers>
+
+#include "drawing/ports/pixel_formats.h"
+#include "images.h"
+#include "support/jpeg_streams.h"
+#include "support/run_length_extension.h"
+#include "support/test_windows.h"
+
+namespace {
+
+namespace desktop = platform::desktop;
+
+constexpr int width = 21, height = 14;
+const Rectangle field = rectAt(0, 0, 64, 52);
+
+RGBTriple tripleOf(std::uint32_t rgb) {
+  const auto wide = [](int x) { return static_cast<std::uint16_t>(x * 257); };
+  return {wide(redOf(rgb)), wide(greenOf(rgb)), wide(blueOf(rgb))};
+}
+
+void paint(const Rectangle& area, std::uint32_t rgb) {
+  const RGBTriple color = tripleOf(rgb), black{};
+  SetForegroundRGB(&color);
+  PaintRectangle(&area);
+  SetForegroundRGB(&black);
+}
+
+// ---- Images of one colour ----------------------------------------------------------------------
+
+std::string nameOf(FourCharacterCode code) {
+  if (code >> 24 == 0) return std::to_string(code);
+  std::string text;
+  for (const int shift : {24, 16, 8, 0}) text += static_cast<char>(code >> shift);
+  return text;
+}
+
+/// An uncompressed format is a codec type too.
+struct Sample {
+  Sample(FourCharacterCode type, int depth, std::uint32_t rgb, std::uint8_t alpha)
+      : description(type, width, height, depth), hasAlpha(depth == 32) {
+    const bool uncompressed = type == rawCodecType || bitsPerPixel(type) != 0;
+    const FourCharacterCode format = type == rawCodecType ? static_cast<FourCharacterCode>(depth)
+                                     : uncompressed       ? type
+                                                          : 32;
+    const plain::World world(format, rectAt(0, 0, width, height));
+    paint(world.pixels().bounds, rgb);
+    const PixelMap& map = **mapOf(world);
+    const std::span bytes(map.base, static_cast<std::size_t>(map.bytesPerRow() * height));
+    const bool alphaFirst = format == 32 || format == pixelFormat::abgr;
+    if (hasAlpha)
+      for (std::size_t i = alphaFirst ? 0 : 3; i < bytes.size(); i += 4) bytes[i] = alpha;
+    if (type == jpegType) {
+      data = jpegOf(TestImage(width, height, rgb));
+    } else if (uncompressed) {
+      data = {bytes.begin(), bytes.end()};
+    } else {
+      data = Still(mapOf(world), type, static_cast<std::int16_t>(depth)).data;
+    }
+    description->dataSize = static_cast<std::int32_t>(data.size());
+  }
+
+  std::string name() const {
+    return nameOf(description->codecType) + " of " + std::to_string(description->depth) + " bits";
+  }
+
+  const TestDescription description;
+  const bool hasAlpha;
+  std::vector<std::uint8_t> data;
+};
+
+std::deque<Sample> samples(std::uint32_t rgb, std::uint8_t alpha = 255) {
+  using namespace pixelFormat;
+  registerRunLengthCodec();
+  std::deque<Sample> all;
+  for (const int depth : {8, 16, 24, 32}) all.emplace_back(rawCodecType, depth, rgb, alpha);
+  for (const FourCharacterCode format : {little565, bgr24, bgra, rgba})
+    all.emplace_back(format, bitsPerPixel(format), rgb, alpha);
+  for (const int depth : {16, 32}) all.emplace_back(runLengthCodecType, depth, rgb, alpha);
+  for (const FourCharacterCode type : {"yuv2"_4cc, "cvid"_4cc, jpegType})
+    all.emplace_back(type, 24, rgb, alpha);
+  return all;
+}
+
+// ---- Where they show ---------------------------------------------------------------------------
+
+struct Shape {
+  std::string name;
+  TransformMatrix matrix;
+  std::vector<float> depths;  // how far each pixel of the field lies within the image's edges
+
+  Shape(const char* name, double a, double b, double c, double d, double x, double y) : name(name) {
+    const auto fixed = [](double v) { return static_cast<FixedPoint>(std::lround(v * fixedOne)); };
+    matrix = {
+        {{fixed(a), fixed(b), 0}, {fixed(c), fixed(d), 0}, {fixed(x), fixed(y), fractionOne}}};
+    // From a pixel's middle back into the image, and from there to the nearest edge.
+    const double area = a * d - b * c, across = std::abs(area) / std::hypot(c, d),
+                 down = std::abs(area) / std::hypot(a, b);
+    for (int v = 0; v < field.bottom; ++v) {
+      for (int h = 0; h < field.right; ++h) {
+        const double dx = h + 0.5 - x, dy = v + 0.5 - y;
+        const double column = (d * dx - c * dy) / area, row = (a * dy - b * dx) / area;
+        depths.push_back(static_cast<float>(std::min(std::min(column, width - column) * across,
+                                                     std::min(row, height - row) * down)));
+      }
+    }
+  }
+};
+
+const std::vector<Shape>& shapes() {
+  constexpr double c = std::numbers::sqrt3 / 2, s = 0.5;
+  static const std::vector<Shape> all{
+      {"at its own size", 1, 0, 0, 1, 11, 7},
+      {"doubled", 2, 0, 0, 2, 11, 7},
+      {"enlarged", 1.5, 0, 0, 1.5, 11, 7},
+      {"reduced", 0.7, 0, 0, 0.7, 11, 7},
+      {"mirrored", -1, 0, 0, 1, 50, 7},
+      {"upside down and enlarged", 1.5, 0, 0, -1.5, 11, 40},
+      {"turned by a quarter", 0, 1, -1, 0, 50, 7},
+      {"turned", c, s, -s, c, 20, 9},
+      {"turned and enlarged", 1.5 * c, 1.5 * s, -1.5 * s, 1.5 * c, 20, 9},
+      {"skewed", 1, 0, 0.5, 1, 11, 7}};
+  return all;
+}
+
+bool isBetween(std::uint32_t rgb, std::uint32_t a, std::uint32_t b, int tolerance) {
+  for (const int shift : {0, 8, 16}) {
+    const int x = rgb >> shift & 255, p = a >> shift & 255, q = b >> shift & 255;
+    if (x < std::min(p, q) - tolerance || x > std::max(p, q) + tolerance) return false;
+  }
+  return true;
+}
+
+/// Within its edges the image's colour, beyond them the ground's, along them a mixture.
+testing::AssertionResult showsOnly(const TestImage& shown, const Shape& shape, std::uint32_t rgb,
+                                   std::uint32_t ground, int tolerance) {
+  constexpr float edge = 1.6F;
+  for (std::size_t i = 0; i < shown.pixels.size(); ++i) {
+    const std::uint32_t got = shown.pixels[i];
+    const float depth = shape.depths[i];
+    if (depth < -edge && got == ground) continue;
+    if (depth >= -edge && isBetween(got, rgb, depth > edge ? rgb : ground, tolerance)) continue;
+    return testing::AssertionFailure() << std::hex << got << std::dec << " at " << i % shown.width
+                                       << ", " << i / shown.width << ", " << depth << " within";
+  }
+  return testing::AssertionSuccess();
+}
+
+// ---- Worlds and windows ------------------------------------------------------------------------
+
+/// `look` answers what the field shows, in the current port.
+template <typename Look>
+void tryOpaqueImages(std::uint32_t rgb, std::uint32_t ground, int tolerance, Look look) {
+  const RGBTriple white{0xFFFF, 0xFFFF, 0xFFFF}, key{0x1000, 0xFFFF, 0x1000};
+  for (const Sample& sample : samples(rgb)) {
+    const Playing playing(sample.description);
+    for (const Shape& shape : shapes()) {
+      for (const int mode : {+sourceCopy, +ditherCopy, +straightAlphaMode, +whiteAlphaMode,
+                             +blackAlphaMode, +weightedAlphaMode, +blendMode, +transparentMode}) {
+        SCOPED_TRACE(sample.name() + " " + shape.name + ", mode " + std::to_string(mode));
+        paint(field, ground);
+        const std::uint32_t before = look().at(0, 0);
+        SequenceSetTransferMode(playing.sequence, static_cast<std::int16_t>(mode),
+                                mode == transparentMode ? &key : &white);
+        SequenceSetMatrix(playing.sequence, &shape.matrix);
+        EXPECT_EQ(RunDecompressionFrame(playing.sequence, sample.data.data(),
+                                        sample.description->dataSize, 0, nullptr, nullptr),
+                  noError);
+        EXPECT_TRUE(showsOnly(look(), shape, rgb, before, tolerance));
+      }
+    }
+  }
+}
+
+template <typename Look>
+void tryTransparentImages(Look look) {
+  const RGBTriple white{0xFFFF, 0xFFFF, 0xFFFF};
+  for (const int mode : {straightAlphaMode, whiteAlphaMode, blackAlphaMode, weightedAlphaMode}) {
+    for (const Sample& sample : samples(mode == whiteAlphaMode ? 0xFFFFFF : 0, 0)) {
+      if (!sample.hasAlpha) continue;
+      const Playing playing(sample.description);
+      SequenceSetTransferMode(playing.sequence, static_cast<std::int16_t>(mode), &white);
+      for (const Shape& shape : shapes()) {
+        SCOPED_TRACE(sample.name() + " " + shape.name + ", mode " + std::to_string(mode));
+        paint(field, 0xFFFFFF);
+        for (int h = 0; h < field.right; h += 2) paint(rectAt(h, 0, 1, field.bottom), 0xFF0000);
+        const TestImage before = look();
+        SequenceSetMatrix(playing.sequence, &shape.matrix);
+        EXPECT_EQ(RunDecompressionFrame(playing.sequence, sample.data.data(),
+                                        sample.description->dataSize, 0, nullptr, nullptr),
+                  noError);
+        EXPECT_EQ(largestDifference(look(), before), 0);
+      }
+    }
+  }
+}
+
+constexpr int toleranceAt(int depth) { return depth <= 8 ? 100 : depth == 16 ? 20 : 12; }
+
+class InAWorld : public testing::TestWithParam<FourCharacterCode> {
+ protected:
+  const FourCharacterCode format = GetParam();
+  const bool grey = format == pixelFormat::grey8;
+  const plain::World world{grey ? 8 : format, field,
+                           grey ? GetColorTableResource(pixelFormat::grey8) : nullptr};
+  const std::function<TestImage()> look = [this] { return imageOf(world); };
+};
+
+TEST_P(InAWorld, AnOpaqueImageLeavesTwoColors) {
+  const bool colored = world.pixels().depth >= 8 && !grey;
+  tryOpaqueImages(colored ? 0xFF0000 : 0xFFFFFF, colored ? 0x0000FF : 0,
+                  toleranceAt(world.pixels().depth), look);
+}
+
+TEST_P(InAWorld, ATransparentImageLeavesAllColors) { tryTransparentImages(look); }
+
+TEST_P(InAWorld, AClippedFrameFollowsATurnedOne) {
+  const plain::Clip clip{[] {
+    plain::PixelSet set(field);
+    set.toggle(rectAt(14, 9, 10, 20));
+    return set;
+  }()};
+  for (const Sample& sample : samples(0)) {
+    const Playing playing(sample.description);
+    paint(field, 0xFFFFFF);
+    for (const char* const name : {"turned", "at its own size"}) {
+      const Shape& shape = *std::ranges::find(shapes(), std::string(name), &Shape::name);
+      SequenceSetMatrix(playing.sequence, &shape.matrix);
+      EXPECT_EQ(RunDecompressionFrame(playing.sequence, sample.data.data(),
+                                      sample.description->dataSize, 0, nullptr, nullptr),
+                noError)
+          << sample.name() << " " << name;
+      SequenceSetClip(playing.sequence, clip.region);
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(, InAWorld,
+                         testing::Values(4, 8, pixelFormat::grey8, 16, pixelFormat::little565, 24,
+                                         pixelFormat::bgr24, 32, pixelFormat::bgra),
+                         [](const auto& info) { return "Of" + nameOf(info.param); });
+
+}  // namespace
