@@ -14,7 +14,8 @@
 
 namespace lumenfold {
 
-/// While the dialog runs, both replies follow its selection. Names are whole paths.
+/// While the dialog runs, both replies follow its selection. Names are whole paths, spelt as on the
+/// disk: in UTF-8, as is the name that a save dialog is to offer. Prompts are ordinary texts.
 struct FileDialogReply {
   std::uint8_t good = 0, replacing = 0;  // the second stays 0
   FourCharacterCode type = 0;

@@ -96,8 +96,8 @@ inline constexpr Operation<0x16, 18, std::uint8_t(MenuHandle, std::int16_t item,
 inline constexpr Operation<0x16, 40, void(MenuHandle, std::int16_t item, bool checked)>
     MenuCheckItem;
 
-/// Item 0 is the whole menu. Beware: the bits belong to places and stay there when items are inserted
-/// or deleted, so whoever does that enables and disables the items behind anew.
+/// Item 0 is the whole menu. Beware: the bits belong to places. They stay where they are when items
+/// are inserted or deleted, so whoever does that enables and disables the items behind anew.
 inline constexpr Operation<0x16, 21, void(MenuHandle, std::int16_t item)> MenuDisableItem;
 inline constexpr Operation<0x16, 22, void(MenuHandle, std::int16_t item)> MenuEnableItem;
 
