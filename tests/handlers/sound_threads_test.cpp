@@ -160,6 +160,29 @@ TEST_F(SoundTrack, Loops) {
   EXPECT_EQ(std::ranges::count(play(fixedOne, 3300), sound[rate * 6 / 10]), 3);
 }
 
+TEST_F(SoundTrack, IsHeardOnceWhateverMovedTheMovieBeforeItsStart) {
+  addSound();
+  movie.save();
+  const std::function<void(Movie)> moves[] = {
+      [](Movie) {}, [](Movie opened) { MovieInsertEmptySegment(opened, 0, 10); },
+      [](Movie opened) { TimeBaseSetTimeValue(MovieGetTimeBase(opened), 100, 600); }};
+  for (const auto& move : moves) {
+    const OwnedMovie opened = openMovie(folder.spec("sound.mov"), newMovieActive);
+    move(opened);
+    const platform::SoundListener listener;
+    MovieStart(opened);
+    platform::letTimePass(100);
+    playFor(opened, 500);
+    const Frames heard = audible(listener.heard());
+    EXPECT_GT(heard.size(), rate / 4);
+    const auto jump = std::ranges::adjacent_find(
+        heard, [](StereoFrame a, StereoFrame b) { return b.left != a.left + 1; });
+    EXPECT_TRUE(jump == heard.end()) << jump[0].left << ", then " << jump[1].left;
+    MovieStop(opened);
+    platform::letTimePass(200);
+  }
+}
+
 TEST_F(SoundTrack, FollowsBalanceAndAnotherTracksGain) {
   const Track track = addSound();
   const InstanceReference handler = MediaGetHandler(TrackGetMedia(track));

@@ -11,6 +11,7 @@
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"
 #include "movie/display/display.h"
+#include "movie/time/time_records.h"
 
 namespace lumenfold {
 namespace {
@@ -96,6 +97,7 @@ ErrorCode setActive(MovieRecord& movie, bool active) {
 ErrorCode prerollTracks(Movie given, TimeValue time, FixedPoint rate) {
   if (!given) return reportNull(given);
   MovieRecord& movie = **given;
+  runIfDue(movie.jumpCallback);  // told later, it would undo the preroll
   if (rate == 0) rate = movie.header.preferredRate;
   recomputeDisplay(movie, time);
   const ErrorCode error = forEachTrack(movie, [&](TrackRecord& track) {
@@ -116,6 +118,7 @@ ErrorCode preroll(MovieRecord& movie, TimeValue time, FixedPoint rate) {
 }
 
 void getReadyToStart(MovieRecord& movie, FixedPoint rate) {
+  runIfDue(movie.jumpCallback);
   if (movie.prerolledRate != rate) {
     // Hosts that bring this kind of resource start movies without activating them.
     if (!movie.active && CountResourcesOfType("XCOD"_4cc) > 0) MovieSetActive(movie.self, true);

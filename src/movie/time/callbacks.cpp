@@ -223,6 +223,13 @@ void disposeCallback(TimeLock& lock, SharedCallback callback) {
   takeClock(lock, *callback);
 }
 
+void runIfDue(TimeCallback given) {
+  TimeLock lock;
+  const SharedCallback callback = findCallback(lock, given);
+  if (callback && std::erase(callback->base->owner->callbacks, callback) > 0)
+    runCallback(lock, callback);
+}
+
 void takeClockFromCallbacks(TimeLock& lock, const SharedTimeBase& base) {
   for (const SharedCallback& callback : callbacksOf(withSlaves(base))) takeClock(lock, *callback);
 }

@@ -162,6 +162,8 @@ class TimeBaseChange {
 void takeClockFromCallbacks(TimeLock&, const SharedTimeBase& base);
 void giveClockToCallbacks(TimeLock&, const SharedTimeBase& base);
 void disposeCallback(TimeLock&, SharedCallback callback);
+/// Calls the procedure of one that waits for its client's thread, which is the caller.
+void runIfDue(TimeCallback callback);
 
 // ---- deferred_work.cpp -------------------------------------------------------------------------
 
