@@ -153,6 +153,34 @@ TEST_F(SoundTrack, PlaysPacketsOnlyAsFarAsItsChunksReach) {
   }
 }
 
+TEST_F(SoundTrack, KeepsTimeThroughCutsWithinPackets) {
+  constexpr int seconds = 12, cuts = 100, lost = 7;  // in units of movie time
+  const auto secondsOf = [](int packetFrames, int packetBytes) {
+    return seconds * rate / packetFrames * packetBytes;
+  };
+  for (const auto& [format, packets] : {std::pair(imaSound, noiseBytes(secondsOf(64, 34))),
+                                        {msAdpcmSound, [&] {
+                                           const SoundBytes blocks =
+                                               plain::someMsAdpcm(256, 1, secondsOf(500, 1));
+                                           return std::string(blocks.begin(), blocks.end());
+                                         }()}}) {
+    SoundDescription description = describeSound({.rate = rate});
+    description.format = format;
+    const Track track = addTrack(movie, soundMediaType, rate, 0, 0, [&](Media media) {
+      addSamples(media, description, packets, 1, seconds * rate / 500 * 500);
+    });
+    for (int cut = 0; cut < cuts; ++cut) TrackDeleteSegment(track, 20 + 60 * cut, lost);
+    MovieUpdateDuration(movie);
+    MovieSetActive(movie, true);
+    MovieSetTimeValue(movie, 0);
+    const int duration = MovieGetDuration(movie) * rate / 600;
+    const platform::SoundListener listener;
+    play(fixedOne, seconds * 1000);
+    EXPECT_NEAR(audible(listener.heard()).size(), duration, rate / 10);
+    TrackDispose(track);
+  }
+}
+
 TEST_F(SoundTrack, Loops) {
   sound.resize(rate);
   addSound();

@@ -4,6 +4,8 @@ namespace lumenfold {
 namespace {
 
 constexpr int octave = 12;
+/// A run's start and end are whole units of movie time.
+constexpr double roundingOfPositions = 1;
 
 double asNumber(std::int64_t fixedPoint) { return static_cast<double>(fixedPoint) / fixedOne; }
 
@@ -125,26 +127,40 @@ void PlayList::describe(SoundRun& run, PlayPosition from) {
   first = std::min(first, end);
   if (block.reversed)
     std::tie(first, end) = std::pair(packetsInBlock - end, packetsInBlock - first);
+  const double packetsInUnit = asNumber(run.editRate) *
+                               asNumber(std::max(format.sampleRate, SampleRate{1})) /
+                               setting_.timeScale / format.framesPerPacket;
+  const auto packetsOf = [&](double duration) {
+    return static_cast<std::int64_t>(
+        std::clamp<double>(duration * packetsInUnit, 0, static_cast<double>(end - first)));
+  };
   if (from > run.start) {
-    const double secondsLeft =
-        static_cast<double>(run.end - from) * asNumber(run.editRate) / setting_.timeScale;
-    const double packetsLeft = secondsLeft * asNumber(format.sampleRate) / format.framesPerPacket;
-    first = end - static_cast<std::int64_t>(
-                      std::clamp<double>(packetsLeft, 0, static_cast<double>(end - first)));
+    first = end - packetsOf(static_cast<double>(run.end - from));
+  } else if (format.framesPerPacket > 1) {
+    // A cut plays the whole of its packet, so the sound falls behind by a part of one each time.
+    first += packetsOf(soundEnd_ - static_cast<double>(from) - roundingOfPositions);
   }
   const std::int64_t offset = first * format.bytesPerPacket;
   const std::int64_t decodable =
       (block.size - offset) / std::max(decoderPacketBytes_, format.bytesPerPacket);
+  const std::int64_t packets = std::min(end - first, decodable);
+  soundEnd_ += static_cast<double>(packets) / packetsInUnit;
 
   AddressedSoundHeader& sound = run.sound.sound;
   sound = soundHeaderFor(format);
   sound.samples = block.sound().data() + offset;
-  sound.header.frameCount = static_cast<std::uint32_t>(std::min(end - first, decodable));
+  sound.header.frameCount = static_cast<std::uint32_t>(packets);
   setPitch(sound.header, format.sampleRate,
            asNumber(run.editRate) * asNumber(setting_.speed ? setting_.speed : fixedOne));
 }
 
 /// Returns without the lock.
+ErrorCode PlayList::playFirst(Lock& lock, SoundRun& run, PlayPosition from,
+                              const ScaledTime* startTime) {
+  soundEnd_ = static_cast<double>(from);
+  return play(lock, run, from, startTime);
+}
+
 ErrorCode PlayList::play(Lock& lock, SoundRun& run, PlayPosition from,
                          const ScaledTime* startTime) {
   describe(run, from);
@@ -203,9 +219,9 @@ void PlayList::startTimeCame(TimeCallback callback, Word list) {
   const PlayPosition position =
       std::max(rate > 0 ? std::int64_t{now} : -std::int64_t{now}, self.scheduledAt_);
   if (self.setting_.clocked && keepsPace) {
-    self.play(lock, *run, self.scheduledAt_, &startTime);
+    self.playFirst(lock, *run, self.scheduledAt_, &startTime);
   } else if (position < run->end) {
-    self.play(lock, *run, position);
+    self.playFirst(lock, *run, position);
   }
 }
 
@@ -265,7 +281,7 @@ std::int32_t PlayList::start(PlayPosition now) {
   }
   prepareChannel(*run);
   Lock lock(mutex_);
-  const ErrorCode error = play(lock, *run, now);
+  const ErrorCode error = playFirst(lock, *run, now);
   if (error) {
     lock.lock();
     run->played = true;

@@ -81,6 +81,7 @@ class PlayList {
   void prepareChannel(const SoundRun&);
   void scheduleStart(SoundRun&, PlayPosition);
   void describe(SoundRun&, PlayPosition from);
+  ErrorCode playFirst(Lock&, SoundRun&, PlayPosition from, const ScaledTime* startTime = nullptr);
   ErrorCode play(Lock&, SoundRun&, PlayPosition from, const ScaledTime* startTime = nullptr);
   static void startTimeCame(TimeCallback, Word list);
 
@@ -95,6 +96,7 @@ class PlayList {
   std::list<SoundRun> runs_;
   SoundRun* playing_ = nullptr;
   std::int16_t serial_ = 0;  // tells the callback of the playing run from older ones
+  double soundEnd_ = 0;      // the position up to which the channel has got sound
   SoundRun* scheduled_ = nullptr;
   PlayPosition scheduledAt_ = 0;
 };
