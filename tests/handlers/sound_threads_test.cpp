@@ -211,6 +211,17 @@ TEST_F(SoundTrack, IsHeardOnceWhateverMovedTheMovieBeforeItsStart) {
   }
 }
 
+TEST_F(SoundTrack, ComesBackFromASnapshotAtTheMoviesVolume) {
+  addSound();
+  const MovieEditSnapshot snapshot = MovieSnapshotEdits(movie);
+  MovieSetSelection(movie, 0, MovieGetDuration(movie));
+  MovieClearSelection(movie);
+  MovieSetVolume(movie, 0);
+  EXPECT_EQ(MovieRestoreEditSnapshot(movie, snapshot), noError);
+  MovieDisposeEditSnapshot(snapshot);
+  EXPECT_EQ(play(fixedOne, 500), Frames{});
+}
+
 TEST_F(SoundTrack, FollowsBalanceAndAnotherTracksGain) {
   const Track track = addSound();
   const InstanceReference handler = MediaGetHandler(TrackGetMedia(track));

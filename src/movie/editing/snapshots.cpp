@@ -9,8 +9,10 @@
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "movie/core/error_reports.h"
+#include "movie/core/media_attachment.h"
 #include "movie/core/record_handles.h"
 #include "movie/core/record_operations.h"
+#include "movie/core/telling_handlers.h"
 #include "movie/editing/edit_lists.h"
 
 namespace lumenfold {
@@ -153,12 +155,15 @@ MovieEditSnapshot snapshotMovie(MovieRecord& movie) {
   return snapshot;
 }
 
-/// Tracks are released only when the table no longer has them.
+/// Tracks are released only when the table no longer has them. Those that come back have missed
+/// changes of the movie's volume.
 void restoreTrackTable(MovieRecord& movie, const std::vector<RecordedTrack>& records) {
   std::vector<Track> leaving = movie.tracks, table;
   for (const RecordedTrack& record : records) {
     table.push_back(record.track);
-    if (std::erase(leaving, record.track) == 0) ++(*record.track)->referenceCount;
+    if (std::erase(leaving, record.track) > 0) continue;
+    ++(*record.track)->referenceCount;
+    tellHandler((*record.track)->handler(), MediaHandlerSetVolume, effectiveVolume(**record.track));
   }
   for (const Track track : leaving) TrackSetEnabled(track, false);
   movie.tracks = std::move(table);
