@@ -211,6 +211,17 @@ TEST_F(SoundTrack, IsHeardOnceWhateverMovedTheMovieBeforeItsStart) {
   }
 }
 
+TEST_F(SoundTrack, EndsWithItsTimeBase) {
+  addSound();
+  const ScaledTime stop = {300, 600, MovieGetTimeBase(movie)};
+  const platform::SoundListener listener;
+  MovieStart(movie);
+  playFor(movie, 200);
+  TimeBaseSetStopTime(stop.base, &stop);
+  playFor(movie, 2000);
+  EXPECT_NEAR(audible(listener.heard()).size(), rate / 2, rate / 10);
+}
+
 TEST_F(SoundTrack, ComesBackFromASnapshotAtTheMoviesVolume) {
   addSound();
   const MovieEditSnapshot snapshot = MovieSnapshotEdits(movie);

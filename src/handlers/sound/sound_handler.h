@@ -99,6 +99,7 @@ class SoundHandler : public PlayingHandler {
   }
   /// The time base that the channel's clock drives: the movie's, one of its masters, or none.
   TimeBase drivenTimeBase() const;
+  bool hasStopped(PlayPosition now) const;
   void tellPlayList();
   void stop();
   void closeChannel();

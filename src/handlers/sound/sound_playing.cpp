@@ -181,6 +181,13 @@ std::int32_t SoundHandler::getOutput(ComponentReference* output) {
 
 // ---- Playing -----------------------------------------------------------------------------------
 
+/// At its time base's stop, which may lie before the end of the track.
+bool SoundHandler::hasStopped(PlayPosition now) const {
+  const auto end = forward_ ? TimeBaseGetStopTime(timeBase_, movieScale_, nullptr)
+                            : TimeBaseGetStartTime(timeBase_, movieScale_, nullptr);
+  return now >= positionOf(end) && !loops();
+}
+
 std::int32_t SoundHandler::idle(std::uint32_t flags, std::uint32_t* answer, TimeValue movieTime,
                                 const ScaledTime* timeBaseTime) {
   tell(answer, 0);
@@ -193,7 +200,9 @@ std::int32_t SoundHandler::idle(std::uint32_t flags, std::uint32_t* answer, Time
   const bool over =
       now > positionOf(forward_ ? playRange_.end : playRange_.start) + lookAhead && !loops();
   const bool early = now < positionOf(forward_ ? playRange_.start : playRange_.end) - lookAhead;
-  if (volume_ <= 0 || gain_ < 0 || rate_ == 0 || over || early) {
+  const bool stopped = hasStopped(now);
+  if (stopped && cursor_ && cursor_->position > now) stop();
+  if (volume_ <= 0 || gain_ < 0 || rate_ == 0 || over || early || stopped) {
     if (TrackChannel::refused) closeChannel();  // for the track that was refused
     return noError;
   }
