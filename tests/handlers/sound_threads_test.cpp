@@ -133,6 +133,28 @@ TEST_F(SoundTrack, GoesOnAfterAGapOrInAnotherFormat) {
   EXPECT_EQ(std::ranges::count(heard, part.back()), 2);
 }
 
+TEST_F(SoundTrack, TakesTheByteOrderFromTheSoundsOwnDescription) {
+  const Frames part = countedFrames(rate / 2);
+  SoundDescription description = describeSound({.rate = rate});
+  description.format = integer24Sound;
+  description.channelCount = 2;
+  description.sampleSize = 24;
+  const TestHandle littleEndian(bytesOfValue(description));
+  SoundDescriptionAddExtension(littleEndian, TestHandle(stored::atom("enda", stored::word(1))),
+                               soundFormatAtomsInfo);
+  std::string bytes;
+  for (const StereoFrame frame : part)
+    for (const std::int16_t value : {frame.left, frame.right})
+      bytes += {0, char(value), char(value >> 8)};
+  addTrack(movie, soundMediaType, rate, 0, 0, [&](Media media) {
+    MediaAddSample(media, TestHandle(bytes), 0, bytes.size(), 1, littleEndian, part.size(), 0,
+                   nullptr);
+    addFrames(media, part, integer24Sound, 3);
+  });
+  MovieSetActive(movie, true);
+  EXPECT_EQ(std::ranges::count(play(fixedOne, 1500), part.back()), 2);
+}
+
 TEST_F(SoundTrack, PlaysPacketsOnlyAsFarAsItsChunksReach) {
   constexpr int packets = 400, packetBytes = 68;
   SoundDescriptionVersion1 description = {describeSound({.rate = rate}), 64, packetBytes / 2,

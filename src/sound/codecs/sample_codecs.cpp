@@ -118,12 +118,15 @@ class CodecStage : public SoundStage {
     return NewHandleFromBytes(atoms.data(), out, atoms.size());
   }
 
+  /// A list that doesn't name the byte order means the usual one.
   std::int32_t takeSettings(FormatAtom atom) {
-    for (; !atom.isDamaged(); atom = atom.next()) {
-      if (atom.type() == 0) return noError;
-      if (atom.namesOtherFormatThan(codec_.format)) return badSoundFormatError;
+    for (bool littleEndian = false; !atom.isDamaged(); atom = atom.next()) {
       if (atom.type() == byteOrderAtom)
-        state_.littleEndian = (BigEndianReader(atom.data()).u16() & 0xFF) != 0;
+        littleEndian = (BigEndianReader(atom.data()).u16() & 0xFF) != 0;
+      if (atom.namesOtherFormatThan(codec_.format)) return badSoundFormatError;
+      if (atom.type() != 0) continue;
+      state_.littleEndian = littleEndian;
+      return noError;
     }
     return invalidAtomError;
   }
