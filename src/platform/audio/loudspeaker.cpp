@@ -13,6 +13,10 @@ namespace {
 
 constexpr std::uint64_t second = 1'000'000;
 
+/// A card that hasn't asked for sound for so long stands still: it is suspended, or its server
+/// hangs.
+constexpr std::uint64_t longestHostPause = second / 4;
+
 std::int16_t sampleAt(const std::uint8_t* bytes, int bits) {
   return static_cast<std::int16_t>(bits == 8 ? (bytes[0] ^ 0x80) << 8 : bytes[1] << 8 | bytes[0]);
 }
@@ -39,6 +43,10 @@ struct Loudspeaker {
   std::vector<SoundListener*> listeners;
   std::uint64_t stretchCount = 0;
   std::vector<float> hostMix;
+  std::uint64_t hostPauseEnds = 0;  // by then the host's card asks for sound again, if it plays
+
+  /// On a stopped clock time is make-believe, which no sound card could follow.
+  bool hostPlays() const { return !clockIsStopped() && clockMicroseconds() < hostPauseEnds; }
 
   void catchUp() {
     for (Voice* voice : voices) voice->catchUp();
@@ -46,7 +54,7 @@ struct Loudspeaker {
 
   bool aVoiceIsShortOf(std::size_t hostFrames, std::uint32_t hostRate) const {
     return std::any_of(voices.begin(), voices.end(), [=](const Voice* voice) {
-      return voice->playing_ && voice->pacedByHost_ && !voice->dry_ &&
+      return voice->playing_ && !voice->dry_ &&
              voice->queue_.size() <= hostFrames * voice->format_.nSamplesPerSec / hostRate;
     });
   }
@@ -55,11 +63,13 @@ struct Loudspeaker {
   /// is fed. It has a buffer in hand then, so most of that time may go into waiting for the feeder.
   void playForHost(std::span<StereoFrame> out, std::uint32_t hostRate) {
     std::unique_lock lock(mutex);
+    catchUp();
+    hostPauseEnds = clockMicroseconds() + longestHostPause;
     const std::chrono::microseconds patience(out.size() * second / hostRate * 3 / 4);
     fed.wait_for(lock, patience, [&] { return !aVoiceIsShortOf(out.size(), hostRate); });
     hostMix.assign(2 * out.size(), 0);
     for (Voice* voice : voices)
-      if (voice->playing_ && voice->pacedByHost_) voice->addForHost(hostMix, hostRate);
+      if (voice->playing_ && hostPlays()) voice->addForHost(hostMix, hostRate);
     for (std::size_t i = 0; i < out.size(); ++i)
       out[i] = {limited(std::lrint(hostMix[2 * i])), limited(std::lrint(hostMix[2 * i + 1]))};
   }
@@ -67,17 +77,18 @@ struct Loudspeaker {
 
 static Loudspeaker loudspeaker;
 
-/// On a stopped clock time is make-believe, which no sound card could follow.
-static bool hostPlays() {
-  if (clockIsStopped()) return false;
-  static const bool opened = host::openSound(
-      [](std::span<StereoFrame> out, std::uint32_t rate) { loudspeaker.playForHost(out, rate); });
-  return opened;
+static void openHostCard() {
+  static std::once_flag once;
+  if (clockIsStopped()) return;
+  std::call_once(once, host::openSound, [](std::span<StereoFrame> out, std::uint32_t rate) {
+    loudspeaker.playForHost(out, rate);
+  });
 }
 
 // ---- Voices ------------------------------------------------------------------------------------
 
-Voice::Voice(const WAVEFORMATEX& format) : format_(format), pacedByHost_(hostPlays()) {
+Voice::Voice(const WAVEFORMATEX& format) : format_(format) {
+  openHostCard();
   const std::lock_guard lock(loudspeaker.mutex);
   loudspeaker.voices.push_back(this);
 }
@@ -154,7 +165,7 @@ void Voice::beginStretch() {
 }
 
 void Voice::catchUp() {
-  if (!playing_ || pacedByHost_ || (dry_ && queue_.empty())) return;
+  if (!playing_ || loudspeaker.hostPlays() || (dry_ && queue_.empty())) return;
   if (dry_) beginStretch();
   const std::uint64_t elapsed = std::max(clockMicroseconds(), stretchStart_) - stretchStart_;
   const std::uint64_t due = playedBeforeStretch_ + elapsed * format_.nSamplesPerSec / second;
@@ -195,6 +206,9 @@ void Voice::addForHost(std::span<float> interleaved, std::uint32_t hostRate) {
     interleaved[i] += between(a.left, b.left, c.left, d.left, t);
     interleaved[i + 1] += between(a.right, b.right, c.right, d.right, t);
   }
+  // The clock takes over here if the card stands still.
+  stretchStart_ = clockMicroseconds() + interleaved.size() / 2 * second / hostRate;
+  playedBeforeStretch_ = played_;
 }
 
 // ---- Listeners ---------------------------------------------------------------------------------

@@ -1,6 +1,7 @@
 // One stream of sound into the loudspeaker: a queue of frames that empties as they are played.
-// Nobody runs for it. Whoever asks how far it has come lets it catch up with the clock first, or
-// the host's sound card takes the frames as it needs them. A voice that runs dry waits for more.
+// Nobody runs for it. Whoever asks how far it has come lets it catch up with the clock first. While
+// the host's sound card asks for sound, that takes the frames as it needs them. A voice that runs
+// dry waits for more.
 #pragma once
 
 #include <lumenfold/platform/loudspeaker.h>
@@ -47,7 +48,7 @@ class Voice {
   std::deque<StereoFrame> queue_;
   std::uint64_t played_ = 0;
   std::uint16_t leftVolume_ = fullVolume, rightVolume_ = fullVolume;
-  bool playing_ = false, pacedByHost_ = false;
+  bool playing_ = false;
   bool dry_ = true;  // the next frame begins a new stretch
 
   // A stretch is played without a break.

@@ -8,20 +8,21 @@
 
 namespace lumenfold::platform::host {
 
-#define LUMENFOLD_SDL_ROUTINES(each)                                                      \
-  each(SetHint) each(InitSubSystem) each(QuitSubSystem) each(GetCurrentVideoDriver)       \
-      each(CreateWindow) each(DestroyWindow) each(SetWindowSize) each(GetWindowSurface)   \
-          each(UpdateWindowSurfaceRects) each(ConvertPixels) each(ShowCursor)             \
-              each(GetGlobalMouseState) each(GetWindowPosition) each(WaitEventTimeout)    \
-                  each(PollEvent) each(free) each(OpenAudioDevice) each(PauseAudioDevice) \
-                      each(CloseAudioDevice) each(TLSCleanup)
+#define LUMENFOLD_SDL_ROUTINES(each)                                                        \
+  each(SetHint) each(InitSubSystem) each(QuitSubSystem) each(GetCurrentVideoDriver)         \
+      each(CreateWindow) each(DestroyWindow) each(SetWindowSize) each(GetWindowSurface)     \
+          each(UpdateWindowSurfaceRects) each(ConvertPixels) each(ShowCursor)               \
+              each(GetGlobalMouseState) each(GetWindowPosition) each(WaitEventTimeout)      \
+                  each(PollEvent) each(free) each(GetError) each(AudioInit) each(AudioQuit) \
+                      each(OpenAudioDevice) each(PauseAudioDevice) each(CloseAudioDevice)   \
+                          each(TLSCleanup)
 
 struct Sdl {
 #define LUMENFOLD_DECLARE(name) decltype(&SDL_##name) name;
   LUMENFOLD_SDL_ROUTINES(LUMENFOLD_DECLARE)
 #undef LUMENFOLD_DECLARE
 
-  /// Starts SDL_INIT_VIDEO or SDL_INIT_AUDIO; any thread may.
+  /// Any thread may. It waits for others that do, so start nothing here that may hang.
   bool start(Uint32 subsystem) const;
   void stop(Uint32 subsystem) const;
 };
