@@ -255,6 +255,29 @@ TEST_F(SoundTrack, ComesBackFromASnapshotAtTheMoviesVolume) {
   EXPECT_EQ(play(fixedOne, 500), Frames{});
 }
 
+TEST_F(SoundTrack, IsHeardAtTheMoviesTimeAfterAStandstill) {
+  constexpr int seconds = 45;
+  sound.clear();  // the left side tells the time in hundredths of a second
+  for (int i = 0; i < seconds * rate; ++i) sound.push_back({std::int16_t(1 + i * 100ll / rate), 1});
+  addSound();
+  for (const int milliseconds : {300, 1000, 1900, 25000}) {
+    MovieSetTimeValue(movie, 0);
+    MovieStart(movie);
+    playFor(movie, 950);
+    platform::putClockForward(milliseconds);  // everybody is late
+    for (const int more : {2000, 10000}) {
+      playFor(movie, more);
+      const platform::SoundListener listener;
+      playFor(movie, 100);
+      const Frames heard = audible(listener.heard());
+      ASSERT_FALSE(heard.empty());
+      EXPECT_NEAR(heard.back().left, MovieGetTime(movie, nullptr) / 6, 10)
+          << more << " ms after one of " << milliseconds;
+    }
+    MovieStop(movie);
+  }
+}
+
 TEST_F(SoundTrack, FollowsBalanceAndAnotherTracksGain) {
   const Track track = addSound();
   const InstanceReference handler = MediaGetHandler(TrackGetMedia(track));

@@ -126,15 +126,32 @@ std::uint32_t OutputDevice::feed() {
     if (platform::clockMicroseconds() >= silentUntil_) stream_ = openStream();
     if (!stream_) return playIntoNothing();
     applyVolume();
+    runsDryAt_ = platform::clockMicroseconds();
   }
+  const bool goesOn = clock_ && leaveOutLostTime();
   while (playing_ && stream_->hasRoom())
-    if (const auto samples = pull(); !samples.empty()) stream_->write(samples);
-  if (stream_->start() && clock_) {
+    if (const auto samples = pull(); !samples.empty()) {
+      runsDryAt_ = std::max(runsDryAt_, platform::clockMicroseconds()) + durationOf(samples);
+      stream_->write(samples);
+    }
+  if ((stream_->start() || goesOn) && clock_) {
     SoundClockHalt(clock_);
     tellClock(0);
   }
   playsOut_ = !playing_;
   return playsOut_ && playOut() ? forever : stream_->millisecondsToWait();
+}
+
+/// While the process or the sound card stood still, a movie's picture has gone on with the clock.
+/// So does its sound: what nobody could hear is left out. True when the stream goes on after that.
+bool OutputDevice::leaveOutLostTime() {
+  constexpr std::uint64_t usualDelay = 100'000;  // of a busy machine
+  const std::uint64_t now = platform::clockMicroseconds();
+  if (now <= runsDryAt_ + usualDelay) return false;
+  SoundClockHalt(clock_);  // it would make up for the loss as well
+  if (!stream_->hasRoom()) return false;
+  while (playing_ && runsDryAt_ < now) runsDryAt_ += durationOf(pull());
+  return true;
 }
 
 /// One block in the device's format. None means the end, unless `playing_` still holds.
@@ -153,16 +170,17 @@ std::span<const std::uint8_t> OutputDevice::pull() {
   return {widened_.data(), 2 * frames};
 }
 
-/// Without hardware, sounds still take their time and end.
-std::uint32_t OutputDevice::playIntoNothing() {
+std::uint64_t OutputDevice::durationOf(std::span<const std::uint8_t> samples) const {
   constexpr std::uint64_t second = 1'000'000;
   const OutputFormat& format = prepared_.format;
-  const auto durationOf = [&](std::uint64_t bytes) {
-    return bytes * second / (format.frameBytes() * format.framesPerSecond());
-  };
+  return samples.size() * second / (format.frameBytes() * format.framesPerSecond());
+}
+
+/// Without hardware, sounds still take their time and end.
+std::uint32_t OutputDevice::playIntoNothing() {
   const std::uint64_t now = platform::clockMicroseconds();
-  if (now > silentUntil_ + durationOf(blockBytes())) silentUntil_ = now;
-  while (playing_ && silentUntil_ <= now) silentUntil_ += durationOf(pull().size());
+  if (now > silentUntil_ + durationOf(widened_)) silentUntil_ = now;  // more than a block late
+  while (playing_ && silentUntil_ <= now) silentUntil_ += durationOf(pull());
   return playing_ ? static_cast<std::uint32_t>((silentUntil_ - now + 999) / 1000) : forever;
 }
 

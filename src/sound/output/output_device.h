@@ -81,7 +81,9 @@ class OutputDevice {
 
   void play();
   std::uint32_t feed();
+  bool leaveOutLostTime();
   std::span<const std::uint8_t> pull();
+  std::uint64_t durationOf(std::span<const std::uint8_t> samples) const;  // in microseconds
   std::uint32_t playIntoNothing();
   bool playOut();
 
@@ -99,6 +101,7 @@ class OutputDevice {
   bool playing_ = false;           // the mixer is to be pulled
   bool startedInPull_ = false;     // so an empty answer is not the end
   bool playsOut_ = false;          // the stream gets no more
+  std::uint64_t runsDryAt_ = 0;    // when the stream will have played what it has got
   std::uint64_t silentUntil_ = 0;  // without a stream: when the last pull would have been played
   std::vector<std::uint8_t> widened_;
 };
