@@ -233,6 +233,21 @@ TEST_F(SoundTrack, IsHeardOnceWhateverMovedTheMovieBeforeItsStart) {
   }
 }
 
+TEST_F(SoundTrack, KeepsStepWithOneThatStartedEarlier) {
+  const Frames counted = sound;
+  std::ranges::transform(counted, sound.begin(), [](StereoFrame frame) {
+    return StereoFrame{frame.left, 0};
+  });
+  addSound();
+  std::ranges::transform(counted, sound.begin(), [](StereoFrame frame) {
+    return StereoFrame{0, frame.left};
+  });
+  TrackSetOffset(addSound(), 300);
+  const Frames heard = play(fixedOne, 1000);
+  ASSERT_GT(heard.back().right, rate / 4);
+  EXPECT_NEAR(heard.back().left - heard.back().right, rate / 2, rate / 500);
+}
+
 TEST_F(SoundTrack, EndsWithItsTimeBase) {
   addSound();
   const ScaledTime stop = {300, 600, MovieGetTimeBase(movie)};

@@ -156,20 +156,20 @@ void PlayList::describe(SoundRun& run, PlayPosition from) {
 
 /// Returns without the lock.
 ErrorCode PlayList::playFirst(Lock& lock, SoundRun& run, PlayPosition from,
-                              const ScaledTime* startTime) {
+                              const std::optional<ScaledTime>& moment) {
   soundEnd_ = static_cast<double>(from);
-  return play(lock, run, from, startTime);
+  return play(lock, run, from, moment);
 }
 
 ErrorCode PlayList::play(Lock& lock, SoundRun& run, PlayPosition from,
-                         const ScaledTime* startTime) {
+                         const std::optional<ScaledTime>& moment) {
   describe(run, from);
   playing_ = &run;
   const ChannelCommand callback = {callbackCommand, ++serial_, toWord(this)};
   run.sound = {
       run.sound.sound,
-      startTime ? std::uint16_t{scheduledWithCallback | scheduledAtTime} : scheduledWithCallback,
-      callback.shortParameter, callback.longParameter, startTime ? *startTime : ScaledTime{}};
+      moment ? std::uint16_t{scheduledWithCallback | scheduledAtTime} : scheduledWithCallback,
+      callback.shortParameter, callback.longParameter, moment.value_or(ScaledTime{})};
   const bool clocked = setting_.clocked;
   SoundChannel* const channel = output_;
   lock.unlock();
@@ -194,7 +194,18 @@ void PlayList::runEnded(SoundChannel*, ChannelCommand* command) {
   run.played = true;
   const auto next =
       ++std::ranges::find_if(self.runs_, [&](const SoundRun& other) { return &other == &run; });
-  if (next != self.runs_.end() && mayFollow(run, *next)) self.play(lock, *next, next->start);
+  if (next != self.runs_.end() && mayFollow(run, *next)) self.play(lock, *next, next->start, {});
+}
+
+/// The moment at which the movie comes to a position, for the mixer to place the sound by itself.
+/// None where its clock and the movie's time don't keep one pace.
+std::optional<ScaledTime> PlayList::findMoment(const Setting& setting, PlayPosition position) {
+  const TimeBase base = setting.timeBase;
+  if (!setting.clocked || TimeBaseGetEffectiveRate(base) != fixedOne || TimeBaseGetMaster(base))
+    return {};
+  ScaledTime moment = {position, setting.timeScale, base};
+  ScaledTimeDetachFromBase(&moment);
+  return moment;
 }
 
 /// On the thread of the time base's clock.
@@ -203,13 +214,11 @@ void PlayList::startTimeCame(TimeCallback callback, Word list) {
   const TimeBase base = TimeCallbackGetTimeBase(callback);
   const FixedPoint rate = TimeBaseGetEffectiveRate(base);
   Lock lock(self.mutex_);
-  const TimeScale scale = self.setting_.timeScale;
-  ScaledTime startTime = {self.scheduledAt_, scale, base};
+  const Setting setting = self.setting_;
+  const PlayPosition startPosition = self.scheduledAt_;
   lock.unlock();
-  const TimeValue now = TimeBaseGetTime(base, scale, nullptr);
-  // The mixer can place the sound by itself where its clock and the movie's time keep one pace.
-  const bool keepsPace = rate == fixedOne && TimeBaseGetMaster(base) == nullptr;
-  ScaledTimeDetachFromBase(&startTime);
+  const TimeValue now = TimeBaseGetTime(base, setting.timeScale, nullptr);
+  const std::optional<ScaledTime> moment = findMoment(setting, startPosition);
 
   lock.lock();
   SoundRun* run = std::exchange(self.scheduled_, nullptr);
@@ -218,10 +227,10 @@ void PlayList::startTimeCame(TimeCallback callback, Word list) {
   self.setting_.speed = clampedTo32Bits(std::abs(std::int64_t{rate}));
   const PlayPosition position =
       std::max(rate > 0 ? std::int64_t{now} : -std::int64_t{now}, self.scheduledAt_);
-  if (self.setting_.clocked && keepsPace) {
-    self.playFirst(lock, *run, self.scheduledAt_, &startTime);
+  if (moment) {
+    self.playFirst(lock, *run, startPosition, moment);
   } else if (position < run->end) {
-    self.playFirst(lock, *run, position);
+    self.playFirst(lock, *run, position, {});
   }
 }
 
@@ -281,7 +290,11 @@ std::int32_t PlayList::start(PlayPosition now) {
   }
   prepareChannel(*run);
   Lock lock(mutex_);
-  const ErrorCode error = playFirst(lock, *run, now);
+  const Setting setting = setting_;
+  lock.unlock();
+  const std::optional<ScaledTime> moment = findMoment(setting, now);
+  lock.lock();
+  const ErrorCode error = playFirst(lock, *run, now, moment);
   if (error) {
     lock.lock();
     run->played = true;

@@ -81,8 +81,9 @@ class PlayList {
   void prepareChannel(const SoundRun&);
   void scheduleStart(SoundRun&, PlayPosition);
   void describe(SoundRun&, PlayPosition from);
-  ErrorCode playFirst(Lock&, SoundRun&, PlayPosition from, const ScaledTime* startTime = nullptr);
-  ErrorCode play(Lock&, SoundRun&, PlayPosition from, const ScaledTime* startTime = nullptr);
+  static std::optional<ScaledTime> findMoment(const Setting&, PlayPosition);
+  ErrorCode playFirst(Lock&, SoundRun&, PlayPosition from, const std::optional<ScaledTime>& moment);
+  ErrorCode play(Lock&, SoundRun&, PlayPosition from, const std::optional<ScaledTime>& moment);
   static void startTimeCame(TimeCallback, Word list);
 
   TrackChannel& channel_;

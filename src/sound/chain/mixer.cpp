@@ -289,6 +289,10 @@ std::int32_t Mixer::insertFilter(MixerSource& source, const PreMixFilter& wanted
 }
 
 std::int32_t Mixer::setInfo(SoundSourceId id, FourCharacterCode info, Word value) {
+  if (info == soundAheadInfo) {
+    microsecondsAhead_ = value;
+    return noError;
+  }
   MixerSource* source = find(id);
   if (!source) return badSoundChannelError;
   switch (info) {

@@ -12,6 +12,10 @@
 
 namespace lumenfold {
 
+/// For the whole mixer: how many microseconds after the next pull its frames will be heard. A
+/// device pulls ahead, and sources that start at a time must not depend on how far.
+inline constexpr FourCharacterCode soundAheadInfo = "ahed"_4cc;
+
 /// Its address is its id.
 struct MixerSource {
   enum class State { removed, idle, scheduled, playing };
@@ -94,6 +98,7 @@ class Mixer {
 
   InstanceReference clock_ = 0;
   bool ownsClock_ = false, clockFollowsHardware_ = false;
+  Word microsecondsAhead_ = 0;
 
   // Room for one pull, in stereo
   std::vector<mixing::ByteSource> byteSources_;

@@ -6,6 +6,7 @@
 
 #include <lumenfold/time_bases.h>
 
+#include "frame/math/rescaling.h"
 #include "sound/chain/mixer.h"
 
 namespace lumenfold {
@@ -47,6 +48,7 @@ std::int32_t Mixer::nextBuffer(SoundBufferDescription** out) {
 void Mixer::stepClock() {
   ScaledTime now = {};
   ClockGetTime(clock_, &now);
+  now.value += rescale(static_cast<std::int64_t>(microsecondsAhead_), 1'000'000, now.scale);
   if (ownsClock_)
     SoundClockSync(clock_, pulledBefore_ ? format_.frameCount : 0, format_.sampleRate);
   for (const auto& source : sources_) {

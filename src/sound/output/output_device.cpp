@@ -7,7 +7,7 @@
 #include "frame/memory.h"
 #include "frame/threads/threads.h"
 #include "platform/system/system.h"
-#include "sound/chain/formats.h"
+#include "sound/chain/mixer.h"
 #include "sound/manager.h"
 #include "sound/options_dialogs.h"
 
@@ -158,6 +158,8 @@ bool OutputDevice::leaveOutLostTime() {
 std::span<const std::uint8_t> OutputDevice::pull() {
   startedInPull_ = false;
   SoundBufferDescription* mixed = nullptr;
+  if (const std::uint64_t now = platform::clockMicroseconds(); clock_)
+    SoundSetInfo(mixer_, 0, soundAheadInfo, std::max(runsDryAt_, now) - now);
   if (SoundNextBuffer(mixer_, &mixed) != noError || !mixed || mixed->frameCount <= 0) {
     playing_ = startedInPull_;
     return {};
