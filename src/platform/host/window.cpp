@@ -9,6 +9,7 @@
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
@@ -28,6 +29,12 @@ using Time = std::chrono::steady_clock;
 
 constexpr auto livelyPause = 8ms, restingPause = 60ms, livelyFor = 500ms;
 
+/// Once: somebody waits for a window.
+void complain(const char* reason) {
+  if (static bool complained = false; !std::exchange(complained, true))
+    std::fprintf(stderr, "Lumenfold can't open its window. %s\n", reason);
+}
+
 class Window {
  public:
   explicit Window(const Sdl& sdl) : sdl_(sdl) {}
@@ -41,7 +48,7 @@ class Window {
     const bool anew = fit(image.width, image.height) || std::exchange(damaged_, false);
     if (anew) rows = {0, image.height};
     SDL_Surface* const surface = window_ ? sdl_.GetWindowSurface(window_) : nullptr;
-    if (!surface) return;
+    if (!surface) return complain(sdl_.GetError());
     sdl_.ShowCursor(copy.hasOwnCursor() ? SDL_DISABLE : SDL_ENABLE);
     const SDL_Rect area{0, rows.top, std::min(image.width, surface->w),
                         std::min(rows.bottom, surface->h) - rows.top};
@@ -122,13 +129,20 @@ class Window {
 /// Null when there is no display that somebody could see.
 const Sdl* startVideo() {
   const Sdl* const found = sdl();
-  if (!found) return nullptr;
-  found->SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
+  if (!found) {
+    complain("SDL 2 can't be loaded");
+    return nullptr;
+  }
   found->SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
   found->SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
   found->SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
-  if (!found->start(SDL_INIT_VIDEO)) return nullptr;
+  if (!found->start(SDL_INIT_VIDEO)) {
+    complain(found->GetError());
+    return nullptr;
+  }
   const std::string_view driver = found->GetCurrentVideoDriver();
+  // Copying is quicker than texturing, but Wayland has no other way.
+  if (driver != "wayland") found->SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
   if (driver != "offscreen" && driver != "dummy") return found;
   found->stop(SDL_INIT_VIDEO);
   return nullptr;
