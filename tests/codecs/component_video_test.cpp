@@ -114,16 +114,20 @@ TEST(ComponentVideo, BlocksAreScaledMirroredAndDitheredIntoEveryFormat) {
 }
 
 TEST(ComponentVideo, EveryVectorLevelGivesThePixelsOfThePlainLoop) {
+  const OwnedInstance codec(OpenFirstMatchingInstance(decompressorType, yuv2));
   const DescribedImage image = noise(71, 9);
   for (const double across : {-1.5, -0.7, 0.3, 0.55, 0.7, 0.95, 1.0, 1.1, 1.5, 2.0, 3.3})
-    for (const int left : {3, -9})  // before whole groups, and clipped
+    for (const int left : {3, -9})  // the world cuts off both ends
       for (const FourCharacterCode format : {16u, little555, little565, 32u, abgr, bgra, rgba}) {
         const auto drawn = [&](platform::Vectors vectors) {
           const platform::VectorLimit limit(vectors);
-          const World world(format, {0, 0, 14, 120});
-          const TransformMatrix matrix =
-              scaledAndMoved(across, 1.6, left + (across < 0 ? std::lround(-71 * across) : 0));
-          EXPECT_EQ(ShownImage(image, world.port(), matrix).draw(), noError);
+          const World world(format, {0, 0, 14, 119});
+          BandRequestFor request(
+              image, world.port(),
+              scaledAndMoved(across, 1.6, left + (across < 0 ? std::lround(-71 * across) : 0)));
+          // Who wants to know the progress needs no sequence.
+          request.progressProc.procedure = [](std::int16_t, FixedPoint, Word) { return noError; };
+          EXPECT_EQ(request.sendTo(codec), noError);
           const plain::Pixels& pixels = world.pixels();
           return Bytes(pixels.base, pixels.base + 14 * pixels.rowBytes);
         };
