@@ -6,6 +6,7 @@
 #include <lumenfold/movies.h>
 #include <lumenfold/tracks.h>
 
+#include "frame/math/rescaling.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "movie/core/error_reports.h"
@@ -25,6 +26,7 @@ struct TrackEditSnapshotRecord {
   std::int32_t editCount;
   bool enabled;
   TimeValue duration;
+  TimeScale timeScale;  // the movie's at that time
 };
 
 struct MovieEditSnapshotRecord {
@@ -32,6 +34,7 @@ struct MovieEditSnapshotRecord {
   MovieWatch movie;
   std::int32_t trackCount;
   TimeValue selectionTime, selectionDuration, currentTime;
+  TimeScale timeScale;
 };
 
 namespace {
@@ -51,7 +54,8 @@ ErrorCode appendRecord(const TrackRecord& track, Handle snapshot, std::int32_t* 
                                           track.header.id,
                                           static_cast<std::int32_t>(track.edits.size()),
                                           track.enabled(),
-                                          track.header.duration};
+                                          track.header.duration,
+                                          movieOf(track).header.timeScale};
   const std::int64_t end = std::int64_t{*offset} + record.size;
   if (end > GetHandleLength(snapshot))
     if (const ErrorCode error = setHandleLength(snapshot, end)) return error;
@@ -72,11 +76,21 @@ RecordedTrack takeRecord(Handle snapshot, std::int32_t* offset) {
   return {record, std::move(edits)};
 }
 
+TimeValue inScaleOf(const MovieRecord& movie, TimeValue time, TimeScale recorded) {
+  return static_cast<TimeValue>(
+      std::min(rescale(time, recorded, movie.header.timeScale), longestTrack));
+}
+
 void restoreEdits(const RecordedTrack& record) {
   TrackRecord& track = **record.track;
+  const MovieRecord& movie = movieOf(track);
   track.edits = record.edits;
-  track.header.duration = record.duration;
-  editsChanged(track, 0, record.duration);
+  for (EditEntry& edit : track.edits)
+    edit.duration = inScaleOf(movie, edit.duration, record.timeScale);
+  track.header.duration = inScaleOf(movie, record.duration, record.timeScale);
+  if (record.timeScale != movie.header.timeScale)  // the track may have been away when it changed
+    tellHandler(track.handler(), MediaHandlerSetMovieTimeScale, movie.header.timeScale);
+  editsChanged(track, 0, track.header.duration);
   TrackGeometryChanged(record.track);
 }
 
@@ -151,7 +165,8 @@ MovieEditSnapshot snapshotMovie(MovieRecord& movie) {
                 static_cast<std::int32_t>(movie.tracks.size()),
                 movie.header.selectionTime,
                 movie.header.selectionDuration,
-                now};
+                now,
+                movie.header.timeScale};
   return snapshot;
 }
 
@@ -189,10 +204,10 @@ ErrorCode restoreMovie(Movie handle, MovieEditSnapshot snapshot) {
   MovieRebuildTrackList(handle);
   MovieCountAlternateGroups(handle);
   movie.tracksChanged = true;
-  movie.header.selectionTime = state.selectionTime;
-  movie.header.selectionDuration = state.selectionDuration;
-  movie.header.currentTime = state.currentTime;
-  MovieSetTimeValue(handle, state.currentTime);
+  movie.header.selectionTime = inScaleOf(movie, state.selectionTime, state.timeScale);
+  movie.header.selectionDuration = inScaleOf(movie, state.selectionDuration, state.timeScale);
+  movie.header.currentTime = inScaleOf(movie, state.currentTime, state.timeScale);
+  MovieSetTimeValue(handle, movie.header.currentTime);
   return noError;
 }
 

@@ -237,6 +237,22 @@ TEST_F(Editing, ASnapshotHoldsMoreEditsThan16BitsCount) {
   TrackDisposeEditSnapshot(snapshot);
 }
 
+TEST_F(Editing, ASnapshotFitsAnotherTimeScale) {
+  const Track track = addVideoTrack(movie);
+  MovieSetSelection(movie, 60, 540);
+  const MovieEditSnapshot snapshot = MovieSnapshotEdits(movie);
+  TrackDispose(track);
+  MovieSetTimeScale(movie, 1200);
+  EXPECT_EQ(MovieRestoreEditSnapshot(movie, snapshot), 0);
+  EXPECT_EQ(MovieGetDuration(movie), 1200);
+  for (int frame = 0; frame < 10; ++frame)
+    EXPECT_EQ(sampleAt(track, 120 * frame), frameBytes({}, frame));
+  TimeValue start = 0, duration = 0;
+  MovieGetSelection(movie, &start, &duration);
+  EXPECT_EQ((std::pair{start, duration}), (std::pair{120, 1080}));
+  MovieDisposeEditSnapshot(snapshot);
+}
+
 TEST_F(Editing, ASplitCanBeUndone) {
   const Track track = addVideoTrack(movie);
   const std::tuple<TimeValue, int, int, Edits> cases[] = {
