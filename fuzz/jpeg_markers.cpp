@@ -29,7 +29,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
                   [data](std::uint32_t offset, std::span<std::uint8_t> out) {
                     return std::memcpy(out.data(), data + offset, out.size()) != nullptr;
                   });
-  const TestHandle file(charactersOf({data, size}));
+  const TestHandle file({reinterpret_cast<const char*>(data), size});
   GraphicImporterSetDataHandle(importer, file);
   GraphicImporterSetGraphicsWorld(importer, world, nullptr);
   GraphicImporterDraw(importer);
