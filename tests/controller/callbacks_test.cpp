@@ -70,6 +70,14 @@ class Client : public Player {
     EXPECT_NE(pixelIn(*other_, {25, 215}), 0xFFFFFFu) << "the movie doesn't show";
   }
 
+  /// The movie's choice; null is no controller.
+  void openWith(const char* subtype) {
+    if (!subtype) return;
+    UserDataSetItem(MovieGetUserData(movie), subtype, 4, controllerChoiceType, 1);
+    open();
+    MovieControllerSetActionFilterWithRef(controller, filter, toWord(this));
+  }
+
   /// For the filter: with something for every part of the bar, and objects in the movie.
   void openWithEverything() {
     constexpr int objectsWidth = 200;
@@ -96,7 +104,7 @@ class Client : public Player {
   }
   int actsAt = 0;  // this action, after so many others of its kind
   std::ptrdiff_t callsBefore = 0;
-  using Player::open, Player::run, Player::seen;
+  using Player::run, Player::seen;
 
   /// All else that a turn calls, and the preview's procedure.
   struct Procedure {
@@ -216,6 +224,11 @@ std::vector<Client::Procedure> Client::procedures() {
          MovieSetDrawCompleteProc(c.movie, complete, toWord(&c));
          c.takeTurn();
        }},
+      {"filter",
+       [](Client& c) {
+         c.actsAt = action::idle;
+         c.controller ? c.takeTurn() : c.act();
+       }},
       {"preview",
        [](Client& c) {
          MovieSetPreviewTime(c.movie, 0, 600);
@@ -229,11 +242,11 @@ std::vector<Client::Procedure> Client::procedures() {
 
 TEST(Callbacks, WhatATurnCallsMayCloseOrMoveThePlayer) {
   for (const auto& [name, provoke] : Client::procedures()) {
-    for (const bool controlled : {true, false}) {
+    for (const char* controller : {"\0std", "none", static_cast<const char*>(nullptr)}) {
       for (const auto& [deed, deedName] : Client::deeds) {
-        SCOPED_TRACE(std::string(name) + (controlled ? ", controlled" : "") + deedName);
+        SCOPED_TRACE(std::string(name) + deedName + (controller ? controller : ", uncontrolled"));
         Client client(deed);
-        if (controlled) client.open();
+        client.openWith(controller);
         provoke(client);
         client.check();
       }
