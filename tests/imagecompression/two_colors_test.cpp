@@ -245,4 +245,37 @@ INSTANTIATE_TEST_SUITE_P(, InAWorld,
                                          pixelFormat::bgr24, 32, pixelFormat::bgra),
                          [](const auto& info) { return "Of" + nameOf(info.param); });
 
+enum Way { directDraw, dci, gdi };
+
+class InAWindow : public testing::TestWithParam<std::tuple<Way, int>> {
+ protected:
+  InAWindow() {
+    const auto [way, depth] = GetParam();
+    LibraryTerminate();
+    desktop::setMode({128, 128, depth});
+    desktop::setDirectAccess(way == directDraw, way == dci);
+    mustWork(LibraryInitialize(startWithoutSound));
+    window.emplace(rectAt(20, 30, 90, 90));
+    SetCurrentPort(*window);
+  }
+
+  std::optional<TestWindow> window;
+  const std::function<TestImage()> look = [this] {
+    const desktop::Image screen = desktop::picture();
+    const platform::RECT client = window->client();
+    return paintedImage(field.right, field.bottom,
+                        [&](int x, int y) { return screen.at(client.left + x, client.top + y); });
+  };
+};
+
+TEST_P(InAWindow, AnOpaqueImageLeavesTwoColors) {
+  tryOpaqueImages(0xFF0000, 0x0000FF, toleranceAt(std::get<int>(GetParam())), look);
+}
+
+TEST_P(InAWindow, ATransparentImageLeavesAllColors) { tryTransparentImages(look); }
+
+INSTANTIATE_TEST_SUITE_P(, InAWindow,
+                         testing::Values(std::tuple(directDraw, 16), std::tuple(dci, 32),
+                                         std::tuple(gdi, 8), std::tuple(gdi, 32)));
+
 }  // namespace
