@@ -41,7 +41,10 @@ class Dequantiser {
  public:
   Dequantiser(const Quantisers& quantisers, CoefficientBlock& out)
       : quantisers_(quantisers.data()), out_(out.values) {
-    std::memset(out.values, 0, sizeof out.values);
+    // So short a memset becomes an instruction that takes longer to start than to clear.
+    using Quarter [[gnu::vector_size(32)]] = std::int16_t;
+    auto* const quarters = reinterpret_cast<Quarter*>(out.values);
+    quarters[0] = quarters[1] = quarters[2] = quarters[3] = Quarter{};
   }
   void operator()(int k, int value) {
     const int scaled = (value * quantisers_[k] + 2) >> 2;

@@ -76,6 +76,16 @@ class BitReader {
   BitReader() = default;
   /// Stuffed: a zero follows each FF that is data, and anything else is a marker that ends them.
   BitReader(Source& source, bool stuffed) : source_(&source), stuffed_(stuffed) {}
+  BitReader(const BitReader&) = default;
+  /// One by one, from the registers: a copy as a whole would wait until they are all in memory.
+  BitReader& operator=(const BitReader& other) {
+    source_ = other.source_;
+    bits_ = other.bits_;
+    count_ = other.count_;
+    stuffed_ = other.stuffed_;
+    ended_ = other.ended_;
+    return *this;
+  }
 
   /// Makes sure of 32 bits: a code and the number behind it.
   [[gnu::always_inline]] void fill() {
