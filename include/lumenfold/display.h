@@ -12,7 +12,7 @@ inline constexpr ErrorCode windowMovedNotice = -8981, windowResizedNotice = -898
                            windowUncoveredNotice = -8983, noNativeWindowNotice = -8984,
                            surfaceLostError = -8985, surfaceRefusedError = -8980;
 
-/// Calls nest. Each wants an EndScreenAccess, whatever it answers.
+/// Calls nest. Each wants an end, whatever it answers: other threads' calls wait for the last one.
 inline constexpr Operation<0x1e, 221, ErrorCode(DrawingPort*)> BeginScreenAccess;
 inline constexpr Operation<0x1e, 222, ErrorCode(DrawingPort*)> EndScreenAccess;
 /// Begin and end at once: notices a screen that has changed.
