@@ -112,6 +112,7 @@ using Table = ComponentSelectorTable<
 }  // namespace
 
 std::int32_t MovieControllerState::open(InstanceReference instance) {
+  whileOpen.reset(this);
   self = target = instance;
   if (const ErrorCode error = shareArtwork(self, artwork)) return error;
   hasHelp = hasCapabilityBits("help"_4cc, 1);

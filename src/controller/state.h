@@ -144,7 +144,7 @@ struct Dragging {
 /// A client's procedure may close the controller that calls it. What is still running then keeps
 /// the state, and finds neither movie nor window nor filter in it.
 struct MovieControllerState : std::enable_shared_from_this<MovieControllerState> {
-  std::shared_ptr<MovieControllerState> whileOpen{this};
+  std::shared_ptr<MovieControllerState> whileOpen;
   /// What it asks of itself goes to the target, so that a component in front of it sees that first.
   InstanceReference self = 0, target = 0;
   Artwork* artwork = nullptr;
