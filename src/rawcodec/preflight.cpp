@@ -1,5 +1,7 @@
 #include "rawcodec/preflight.h"
 
+#include "drawing/geometry/rectangles.h"
+#include "drawing/ports/pixel_maps.h"
 #include "imagecompression/codec_support.h"
 #include "imagecompression/format_lists.h"
 #include "rawcodec/loops/transfer_loop.h"
@@ -33,7 +35,10 @@ class Preflight {
   void answer() {
     const Geometry geometry = geometryOf(request_.matrix, request_.matrixClass);
     const bool general = geometry == Geometry::general;
-    const bool blendsLater = isAlphaBlend(mode_) && geometry != Geometry::oneToOne;
+    // What is wider than any buffer is blended at its own size, into a copy of the destination.
+    const bool hasBuffer = wordRowBytes(widthOf(request_.destinationRect), 32) < rowBytesEnd;
+    const bool blendsLater =
+        isAlphaBlend(mode_) && geometry != Geometry::oneToOne && (general || hasBuffer);
     if (general) flags_ = (flags_ | codecCan::transform) & ~codecCan::writeWindowSystemPixels;
     if (mode_ == weightedAlphaMode) {
       append(bitsPerPixel(source_) == 32 ? source_ : bgra);

@@ -245,6 +245,21 @@ INSTANTIATE_TEST_SUITE_P(, InAWorld,
                                          pixelFormat::bgr24, 32, pixelFormat::bgra),
                          [](const auto& info) { return "Of" + nameOf(info.param); });
 
+TEST(AlphaImages, MayBeEnlargedBeyondTheLargestBuffer) {
+  const plain::World world(32, field);
+  const Sample sample(pixelFormat::bgra, 32, 0xFF0000, 255);
+  for (const int scale : {190, 250}) {  // too many pixels for one buffer, and too wide for any
+    paint(field, 0x0000FF);
+    const Playing playing(sample.description);
+    playing.place(rectAt(0, 0, width, height), rectAt(-9, -9, width * scale, height * scale));
+    SequenceSetTransferMode(playing.sequence, straightAlphaMode, nullptr);
+    EXPECT_EQ(RunDecompressionFrame(playing.sequence, sample.data.data(),
+                                    sample.description->dataSize, 0, nullptr, nullptr),
+              noError);
+    EXPECT_EQ(imageOf(world), TestImage(field.right, field.bottom, 0xFF0000)) << scale;
+  }
+}
+
 enum Way { directDraw, dci, gdi };
 
 class InAWindow : public testing::TestWithParam<std::tuple<Way, int>> {

@@ -71,11 +71,19 @@ std::optional<BufferLayout> ambitiousLayout(const Frame& frame) {
 
 /// A matrix in a damaged picture can ask for a buffer that takes seconds to fill, and of which next
 /// to nothing shows. It is treated like one for which there is no memory.
-bool dwarfsDestination(const Frame& frame, const BufferLayout& layout) {
+int rowsThatSuitDestination(const Frame& frame, const BufferLayout& layout) {
   constexpr std::int64_t alwaysAllowed = 4096 * 2304;
   const Rectangle& bounds = frame.destination.map().bounds;
-  return std::int64_t{layout.width} * layout.height >
-         std::max(alwaysAllowed, std::int64_t{4} * widthOf(bounds) * heightOf(bounds));
+  const std::int64_t pixels =
+      std::max(alwaysAllowed, std::int64_t{4} * widthOf(bounds) * heightOf(bounds));
+  return static_cast<int>(std::min<std::int64_t>(pixels / std::max(layout.width, 1), INT16_MAX));
+}
+
+/// Only a buffer can scale an image with alpha: it holds one band at a time, where it must, and
+/// those that don't show are left out.
+bool mayComeInBands(const Frame& frame, const BufferLayout& layout) {
+  return layout.kind == BufferLayout::scaled && layout.heightStep > 0 &&
+         layout.height <= INT16_MAX && isAlphaMode(modeBehindBuffer(frame.sequence, layout));
 }
 
 /// Whether the buffer's pixels still have to be turned or mirrored.
@@ -107,7 +115,7 @@ void dressNewBuffer(Frame& frame) {
   frame.outFlags |= frameOutFlag::newBuffer;
 }
 
-ErrorCode prepareBuffer(Frame& frame, BufferLayout layout) {
+ErrorCode prepareBuffer(Frame& frame, BufferLayout layout, int rows) {
   constexpr std::uint32_t worldFlags = 8;
   Sequence& sequence = frame.sequence;
   layout.codecBlends = codecBlends(frame, layout);
@@ -115,7 +123,7 @@ ErrorCode prepareBuffer(Frame& frame, BufferLayout layout) {
   bool made = false;
   if (const ErrorCode error = prepareIntermediateBuffer(
           sequence,
-          {frame.destination.map(), chainOptions(frame, layout), layout.width, layout.height,
+          {frame.destination.map(), chainOptions(frame, layout), layout.width, rows,
            layout.minimumHeight, layout.heightStep, sequence.answer.formats, sequence.device,
            worldFlags, sequence.generousBuffers, &whole.inBuffer, &whole.matrix,
            modeBehindBuffer(sequence, layout), frame.clip},
@@ -133,11 +141,15 @@ ErrorCode prepareBuffer(Frame& frame, BufferLayout layout) {
 ErrorCode planBuffer(Frame& frame) {
   const IntermediateBuffer& buffer = frame.sequence.buffer;
   if (buffer.world && !buffer.stale) return noError;
-  if (const auto layout = ambitiousLayout(frame); layout && !dwarfsDestination(frame, *layout)) {
-    const ErrorCode error = prepareBuffer(frame, *layout);
-    if (error == noError || error == codecRestartError) return error;
+  if (const auto layout = ambitiousLayout(frame)) {
+    const int rows = std::min(layout->height, rowsThatSuitDestination(frame, *layout));
+    if (rows == layout->height || mayComeInBands(frame, *layout)) {
+      const ErrorCode error = prepareBuffer(frame, *layout, std::max(rows, layout->minimumHeight));
+      if (error == noError || error == codecRestartError) return error;
+    }
   }
-  return prepareBuffer(frame, sameSizeLayout(frame.sequence));
+  const BufferLayout plain = sameSizeLayout(frame.sequence);
+  return prepareBuffer(frame, plain, plain.height);
 }
 
 Band bandOf(const Frame& frame, const BufferLayout& layout, int startLine, int stopLine) {
