@@ -1,5 +1,6 @@
-// A dialog with every kind of item, an alert and both file dialogs, all from dialog_gallery.txt.
-// With a display they are yours to work; without one, a scripted user goes through them.
+// A dialog with every kind of item, an alert, and the dialogs for files and colours, all from
+// dialog_gallery.txt. With a display they are yours to work; without one, a scripted user goes
+// through them.
 
 #include <lumenfold/lumenfold.h>
 #include <lumenfold/platform/clock.h>
@@ -36,8 +37,11 @@ enum Item : std::int16_t {
   trackList = 22,
   preview = 24,
   timeBar,
+  sunButton,
 };
 constexpr int movieRate = 24;
+
+RGBTriple sunColor{0xFFFF, 0xF0F0, 0xB0B0};
 
 ToolboxDialog* settings = nullptr;
 
@@ -66,8 +70,7 @@ void drawDawn(const Rectangle& area, int percent) {
           {mix(0x3000, 0xFC00, row, sky), mix(0x5000, 0xB000, row, sky),
            mix(0xA000, 0x7000, row, sky)});
   const int h = (area.left + area.right) / 2, v = area.top + sky - (sky - radius) * percent / 100;
-  paint(PaintOvalShape, {at(v - radius), at(h - radius), at(v + radius), at(h + radius)},
-        {0xFFFF, 0xF000, 0xB000});
+  paint(PaintOvalShape, {at(v - radius), at(h - radius), at(v + radius), at(h + radius)}, sunColor);
   paint(PaintRectangle, {at(area.top + sky), area.left, area.bottom, area.right},
         {0x1800, 0x3800, 0x6000});
   paint(FrameRectangle, area, {});
@@ -163,7 +166,12 @@ ListHandle openSettings() {
   return list;
 }
 
-// ---- The alert and the file dialogs
+// ---- The alert, and the system's dialogs
+
+void askForSunColor() {
+  if (PickColor({}, CountedString("The Sun's Colour"), &sunColor, &sunColor))
+    ControlDraw(control(preview));
+}
 
 std::string askForMovie() {
   FileDialogReply reply;
@@ -213,6 +221,7 @@ Answers runSettings() {
       showRate(control(rateArrows), 0);
     }
     if (item == otherMovieButton) answers.movie = askForMovie();
+    if (item == sunButton) askForSunColor();
     if (item == saveButton) answers.copy = askForCopy();
   }
   return answers;
@@ -251,6 +260,11 @@ bool goThroughEverything() {
       .moveTo(at(200, 144)())
       .then(picture("dialog_pop_up"))
       .clickAt(at(200, 144));
+  user.clickAt(at(170, 368))
+      .wait(200)
+      .clickAt(at(70, 60))
+      .then(picture("dialog_colors"))
+      .key(VK_RETURN);
   user.clickAt(at(60, 368))
       .type(footage.string() + "\n")
       .clickAt(at(100, 98))
@@ -261,7 +275,8 @@ bool goThroughEverything() {
 
   std::filesystem::remove_all(footage.parent_path());
   return answers.movie.ends_with("Harbour.mov") && answers.copy.ends_with("Harbour copy.mov") &&
-         ControlGetValue(control(ditherBox)) == 1 && ControlGetValue(control(formatPopUp)) == 2;
+         ControlGetValue(control(ditherBox)) == 1 && ControlGetValue(control(formatPopUp)) == 2 &&
+         sunColor == RGBTriple{0xFFFF, 0xA0A0, 0x4040};
 }
 
 }  // namespace

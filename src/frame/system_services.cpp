@@ -14,6 +14,7 @@
 #include "frame/text.h"
 #include "platform/system/shell.h"
 #include "platform/system/system.h"
+#include "platform/user/color_dialog.h"
 
 namespace lumenfold {
 namespace {
@@ -32,10 +33,28 @@ void debugMessageBreak(CountedText message) {
 
 // ---- Colour dialog and task bar
 
+/// The dialog's hook: the prompt becomes its title, and it stands a third down the screen.
+platform::LRESULT placeColorDialog(platform::HWND dialog, std::uint32_t, platform::WPARAM,
+                                   platform::LPARAM request) {
+  using namespace platform;
+  const LPARAM prompt = fromWord<CHOOSECOLORA*>(request)->lCustData;
+  if (prompt) SetWindowTextA(dialog, fromWord<const char*>(prompt));
+  RECT screen{}, frame{};
+  GetWindowRect(GetDesktopWindow(), &screen);
+  GetWindowRect(dialog, &frame);
+  SetWindowPos(dialog, nullptr, (screen.left + screen.right + frame.left - frame.right) / 2,
+               (screen.top + screen.bottom + frame.top - frame.bottom) / 3, 0, 0,
+               SWP_NOSIZE | SWP_NOZORDER);
+  return 0;
+}
+
 bool pickColor(PointVH, CountedText prompt, const RGBTriple* in, RGBTriple* out) {
-  platform::CHOOSECOLORA dialog{
-      prompt ? std::string(textOf(prompt)) : "",
-      static_cast<std::uint32_t>(in->red >> 8 | (in->green >> 8) << 8 | (in->blue >> 8) << 16)};
+  const std::string title(prompt ? textOf(prompt) : "");
+  platform::CHOOSECOLORA dialog{.hwndOwner = platform::GetActiveWindow(),
+                                .rgbResult = static_cast<std::uint32_t>(
+                                    in->red >> 8 | (in->green >> 8) << 8 | (in->blue >> 8) << 16),
+                                .lCustData = prompt ? toWord(title.c_str()) : 0,
+                                .lpfnHook = placeColorDialog};
   if (!platform::ChooseColorA(&dialog)) return false;
   const auto component = [&](int shift) {
     return static_cast<std::uint16_t>((dialog.rgbResult >> shift & 0xFF) * 0x101);

@@ -47,20 +47,6 @@ TEST_F(Shell, ProgramsThatDoNotExistDoNotStart) {
   EXPECT_TRUE(platform::CreateProcessA("c:\\true.exe"));
 }
 
-TEST_F(Shell, ColoursComeFromTheDialog) {
-  const RGBTriple in{0xFFFF, 0x8000, 0};
-  RGBTriple out{1, 2, 3};
-  EXPECT_FALSE(PickColor({}, nullptr, &in, &out));
-  EXPECT_EQ(out, (RGBTriple{1, 2, 3}));
-  shell.chooseColor = [](const platform::CHOOSECOLORA& dialog) {
-    EXPECT_EQ(dialog.title, "Border");
-    EXPECT_EQ(dialog.rgbResult, 0x80FFu);
-    return dialog.rgbResult;
-  };
-  EXPECT_TRUE(PickColor({}, CountedString("Border"), &in, &out));
-  EXPECT_EQ(out, (RGBTriple{0xFFFF, 0x8080, 0}));
-}
-
 TEST_F(Shell, TheTaskBarMayBeAbsentOrHidden) {
   EXPECT_FALSE(TaskBarPresent());
   EXPECT_FALSE(ShowTaskBar(true));

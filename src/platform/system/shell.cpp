@@ -53,8 +53,7 @@ std::vector<std::string> splitArguments(const std::string& line) {
 }  // namespace
 
 UserShell& userShell() {
-  static UserShell shell{
-      nullptr, spawn, {"\"C:\\WINDOWS\\XDG-OPEN.EXE\" \"%1\""}, nullptr, std::nullopt};
+  static UserShell shell{nullptr, spawn, {"\"C:\\WINDOWS\\XDG-OPEN.EXE\" \"%1\""}, std::nullopt};
   return shell;
 }
 
@@ -73,13 +72,6 @@ bool CreateProcessA(const std::string& commandLine) {
   std::vector<std::string> arguments = splitArguments(commandLine.substr(ending + 4));
   arguments.insert(arguments.begin(), commandLine.substr(name, ending - name));
   return userShell().startProgram(arguments);
-}
-
-bool ChooseColorA(CHOOSECOLORA* dialog) {
-  if (!userShell().chooseColor) return false;
-  const std::optional<std::uint32_t> chosen = userShell().chooseColor(*dialog);
-  if (chosen) dialog->rgbResult = *chosen;
-  return chosen.has_value();
 }
 
 bool* taskBarVisible() {

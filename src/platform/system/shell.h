@@ -1,5 +1,4 @@
-// The user's shell around the library: beeps, other programs, the colour dialog, the task bar, the
-// debugger.
+// The user's shell around the library: beeps, other programs, the task bar, the debugger.
 #pragma once
 
 #include <cstdint>
@@ -20,13 +19,6 @@ bool CreateProcessA(const std::string& commandLine);
 /// The commands that are registered for opening web pages, the most usual one first.
 std::vector<std::string> webPageCommands();
 
-struct CHOOSECOLORA {
-  std::string title;
-  std::uint32_t rgbResult;  // 0x00BBGGRR; the colour to begin with, then the one chosen
-};
-/// False when the user cancels.
-bool ChooseColorA(CHOOSECOLORA* dialog);
-
 /// Null when there is no task bar.
 bool* taskBarVisible();
 
@@ -39,7 +31,6 @@ struct UserShell {
   std::function<void(std::uint32_t sound)> beep;  // none: silence
   std::function<bool(const std::vector<std::string>& arguments)> startProgram;
   std::vector<std::string> webPageCommands;
-  std::function<std::optional<std::uint32_t>(const CHOOSECOLORA&)> chooseColor;  // none: cancels
   std::optional<bool> taskBar;
 };
 UserShell& userShell();

@@ -64,10 +64,7 @@ const PredefinedClass hookWindows({.lpfnWndProc = hookWindowProcedure,
 
 void drawSymbol(HDC context, POINT corner, bool isFolder) {
   const auto fill = [&](const RECT& area, COLORREF color) {
-    const RECT place = moved(area, corner.x, corner.y);
-    const HBRUSH brush = CreateSolidBrush(color);
-    FillRect(context, &place, brush);
-    DeleteObject(brush);
+    look::fill(context, moved(area, corner.x, corner.y), color);
   };
   if (isFolder) {
     fill({0, 2, 6, 4}, 0x2098D8), fill({0, 4, 14, 13}, 0x2098D8), fill({1, 5, 13, 12}, 0x70D0F8);

@@ -99,6 +99,12 @@ void fill(HDC context, const RECT& area, SystemColor color) {
   FillRect(context, &area, GetSysColorBrush(color));
 }
 
+void fill(HDC context, const RECT& area, COLORREF color) {
+  const HBRUSH brush = CreateSolidBrush(color);
+  FillRect(context, &area, brush);
+  DeleteObject(brush);
+}
+
 void outline(HDC context, const RECT& area, SystemColor color) {
   FrameRect(context, &area, GetSysColorBrush(color));
 }

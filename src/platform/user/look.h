@@ -1,5 +1,5 @@
 // The look of frames, menus and controls: flat faces in the system colours, thin outlines, small
-// glyphs, one font. Colours are SystemColors. These may be called with or without the GDI lock.
+// glyphs, one font. These may be called with or without the GDI lock.
 #pragma once
 
 #include <lumenfold/platform/gdi.h>
@@ -29,6 +29,7 @@ constexpr bool contains(const RECT& r, POINT p) {
 namespace look {
 
 void fill(HDC context, const RECT& area, SystemColor color);
+void fill(HDC context, const RECT& area, COLORREF color);
 void outline(HDC context, const RECT& area, SystemColor color);
 
 /// All are metric::edge wide, and leave what lies within alone.

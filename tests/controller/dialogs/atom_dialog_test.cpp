@@ -153,11 +153,11 @@ TEST_F(AtomDialog, ShowingAndReadingBackChangesNoValue) {
 
 TEST_F(AtomDialog, TheUsersSettingsBecomeValues) {
   buildEveryKind();
-  platform::userShell().chooseColor = [](const auto&) { return 0x00FF00; };
   click(ripple::edges, startSide, 3);
   click(ripple::shape);
   user.clickAt(popUpRow(numberOf(ripple::shape), 3));
   click(ripple::color, endSide);
+  user.type("0\t255\t0\n");
   click(ripple::strength);
   click(ripple::count);
   user.key(platform::VK_END).type("34");
@@ -174,7 +174,6 @@ TEST_F(AtomDialog, TheUsersSettingsBecomeValues) {
   EXPECT_EQ(valueOf(ripple::count), longs({500}));
   EXPECT_EQ(item(ripple::count).text(), "500");
   EXPECT_EQ(beeps.count, 1);
-  platform::userShell().chooseColor = nullptr;
 }
 
 TEST_F(AtomDialog, APairOfEqualValuesIsOneValue) {

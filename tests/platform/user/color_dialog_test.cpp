@@ -1,0 +1,78 @@
+#include <gtest/gtest.h>
+#include <lumenfold/lumenfold.h>
+
+#include "support/desktop_user.h"
+
+using namespace lumenfold;
+
+namespace {
+
+constexpr RGBTriple orange{0xFFFF, 0x8000, 0}, untouched{1, 2, 3};
+
+/// Where a colour, 0xRRGGBB, first shows on the screen: the grid is above the sample.
+std::optional<platform::POINT> placeOf(std::uint32_t color) {
+  const platform::desktop::Image screen = platform::desktop::picture();
+  const auto found = std::ranges::find(screen.pixels, color);
+  if (found == screen.pixels.end()) return {};
+  const auto at = static_cast<int>(found - screen.pixels.begin());
+  return platform::POINT{at % screen.width + 3, at / screen.width + 3};
+}
+
+class ColorDialog : public testing::Test {
+ protected:
+  /// What is stored.
+  RGBTriple pick(bool chooses = true) {
+    RGBTriple out = untouched;
+    EXPECT_EQ(user.during([&] { return PickColor({}, nullptr, &orange, &out); }), chooses);
+    return out;
+  }
+
+  DesktopUser user;
+};
+
+TEST_F(ColorDialog, AColourIsPickedFromTheGrid) {
+  const auto green = [] { return placeOf(0x00FF00).value(); };
+  user.clickAt(green).key(platform::VK_RETURN);
+  EXPECT_EQ(pick(), (RGBTriple{0, 0xFFFF, 0}));
+  user.clickAt(green).key(platform::VK_UP).key(platform::VK_RETURN);
+  EXPECT_EQ(pick(), (RGBTriple{0x4040, 0xFFFF, 0x4040})) << "a quarter of the way to white";
+  user.then([&] { user.doubleClick(green()); });
+  EXPECT_EQ(pick(), (RGBTriple{0, 0xFFFF, 0}));
+  user.clickAt(green).key(platform::VK_ESCAPE);
+  EXPECT_EQ(pick(false), untouched);
+}
+
+TEST_F(ColorDialog, AColourIsTypedAsNumbers) {
+  const std::pair<const char*, RGBTriple> cases[] = {
+      {"\n", {0xFFFF, 0x8080, 0}},
+      {"18\t52\t86\n", {0x1212, 0x3434, 0x5656}},
+      {"999\t-5\tx\n", {0xFFFF, 0, 0}},
+      {"\b\t7\n", {0, 0x0707, 0}},
+  };
+  for (const auto& [typed, expected] : cases) {
+    user.type(typed);
+    EXPECT_EQ(pick(), expected) << typed;
+  }
+  user.type("18\t52\t86").then([] { EXPECT_TRUE(placeOf(0x123456)) << "the sample"; });
+  user.type("\n");
+  pick();
+}
+
+TEST_F(ColorDialog, ThePromptIsItsTitleAndItStandsAThirdDownTheScreen) {
+  using namespace platform;
+  user.then([] {
+    char title[20] = {};
+    GetWindowTextA(GetActiveWindow(), title, sizeof title);
+    EXPECT_STREQ(title, "Border");
+    RECT place{};
+    GetWindowRect(GetActiveWindow(), &place);
+    const desktop::Mode screen = desktop::mode();
+    EXPECT_NEAR(place.left, screen.width - place.right, 1);
+    EXPECT_NEAR(place.top * 2, screen.height - place.bottom, 2);
+  });
+  user.key(VK_RETURN);
+  RGBTriple color = orange;
+  EXPECT_TRUE(user.during([&] { return PickColor({}, CountedString("Border"), &color, &color); }));
+}
+
+}  // namespace
