@@ -70,7 +70,7 @@ int main(int count, char** arguments) {
   film = examples::openMovie(count > 1 ? arguments[1] : examples::sampleFilm());
 
   const HWND window = openWindow();
-  ToolboxWindow* const port = AttachPortToNativeWindow(window, nullptr, attachAsClientWindow);
+  ToolboxWindow* const port = AttachPortToNativeWindow(window, nullptr, attachWithoutSubclassing);
   SetCurrentPort(port);
   const RGBTriple black{};
   SetBackgroundRGB(&black);  // what the film leaves, it erases with this
