@@ -87,11 +87,14 @@ class RowCopier {
     source.rowBytes |= pixelMapFlag;
     source.bounds = {0, 0, part.bottom, part.right};
     source.storage = output.storage = reachableStorage;
-    // Two colours that stay the same are no matter of black and white.
+    std::int16_t mode = mode_;
+    // Two colours that stay the same are no matter of black and white, nor of a dither.
     if (source.pixelSize == 1 && output.pixelSize == 1 &&
-        haveSameColors(source.colorTable, output.colorTable))
+        haveSameColors(source.colorTable, output.colorTable)) {
       source.colorTable = output.colorTable = nullptr;
-    TransferBits(&source, &output, &part, &output.bounds, mode_, nullptr);
+      mode = sourceCopy;
+    }
+    TransferBits(&source, &output, &part, &output.bounds, mode, nullptr);
   }
 
   const PixelMap& source_;

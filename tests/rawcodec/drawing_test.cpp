@@ -79,9 +79,11 @@ TEST(RawImages, TwoColorsOfAWorldsOwnComeBack) {
     ColorLookupTable** const colors = plain::randomColors(random, 1);
     const World source(1, sized(13, 5), colors);
     source.pixels().fill(random);
-    DescribedImage image(rawCodecType, 1, 0, 0);
-    ASSERT_EQ(compress(source, image, normalQuality), noError);
-    EXPECT_EQ(drawn(image, 32, image.bounds()), shownIn(source));
+    for (const std::uint32_t quality : {normalQuality, highestQuality}) {
+      DescribedImage image(rawCodecType, 1, 0, 0);
+      ASSERT_EQ(compress(source, image, quality), noError);
+      EXPECT_EQ(drawn(image, 32, image.bounds()), shownIn(source)) << quality;
+    }
     DisposeColorTable(colors);
   }
 }
