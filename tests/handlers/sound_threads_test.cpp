@@ -248,6 +248,17 @@ TEST_F(SoundTrack, KeepsStepWithOneThatStartedEarlier) {
   EXPECT_NEAR(heard.back().left - heard.back().right, rate / 2, rate / 500);
 }
 
+TEST_F(SoundTrack, IsHeardAtTheMoviesTimeAfterAJumpToTheEndOfAChunk) {
+  addSound();
+  MovieStart(movie);
+  playFor(movie, 500);
+  MovieSetTimeValue(movie, 290);  // of 300
+  const platform::SoundListener listener;
+  playFor(movie, 300);
+  EXPECT_NEAR(audible(listener.heard()).back().left, MovieGetTime(movie, nullptr) * rate / 600,
+              rate / 200);
+}
+
 TEST_F(SoundTrack, EndsWithItsTimeBase) {
   addSound();
   const ScaledTime stop = {300, 600, MovieGetTimeBase(movie)};

@@ -1,5 +1,7 @@
 #include "handlers/sound/play_list.h"
 
+#include "sound/channels/sound_header.h"
+
 namespace lumenfold {
 namespace {
 
@@ -158,18 +160,16 @@ void PlayList::describe(SoundRun& run, PlayPosition from) {
 ErrorCode PlayList::playFirst(Lock& lock, SoundRun& run, PlayPosition from,
                               const std::optional<ScaledTime>& moment) {
   soundEnd_ = static_cast<double>(from);
-  return play(lock, run, from, moment);
+  return play(lock, run, from, moment ? scheduledAtTime : 0, moment.value_or(ScaledTime{}));
 }
 
-ErrorCode PlayList::play(Lock& lock, SoundRun& run, PlayPosition from,
-                         const std::optional<ScaledTime>& moment) {
+ErrorCode PlayList::play(Lock& lock, SoundRun& run, PlayPosition from, std::uint16_t schedule,
+                         const ScaledTime& moment) {
   describe(run, from);
   playing_ = &run;
   const ChannelCommand callback = {callbackCommand, ++serial_, toWord(this)};
-  run.sound = {
-      run.sound.sound,
-      moment ? std::uint16_t{scheduledWithCallback | scheduledAtTime} : scheduledWithCallback,
-      callback.shortParameter, callback.longParameter, moment.value_or(ScaledTime{})};
+  run.sound = {run.sound.sound, static_cast<std::uint16_t>(schedule | scheduledWithCallback),
+               callback.shortParameter, callback.longParameter, moment};
   const bool clocked = setting_.clocked;
   SoundChannel* const channel = output_;
   lock.unlock();
@@ -194,7 +194,8 @@ void PlayList::runEnded(SoundChannel*, ChannelCommand* command) {
   run.played = true;
   const auto next =
       ++std::ranges::find_if(self.runs_, [&](const SoundRun& other) { return &other == &run; });
-  if (next != self.runs_.end() && mayFollow(run, *next)) self.play(lock, *next, next->start, {});
+  if (next != self.runs_.end() && mayFollow(run, *next))
+    self.play(lock, *next, next->start, scheduledToContinue);
 }
 
 /// The moment at which the movie comes to a position, for the mixer to place the sound by itself.

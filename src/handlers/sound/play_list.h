@@ -83,7 +83,8 @@ class PlayList {
   void describe(SoundRun&, PlayPosition from);
   static std::optional<ScaledTime> findMoment(const Setting&, PlayPosition);
   ErrorCode playFirst(Lock&, SoundRun&, PlayPosition from, const std::optional<ScaledTime>& moment);
-  ErrorCode play(Lock&, SoundRun&, PlayPosition from, const std::optional<ScaledTime>& moment);
+  ErrorCode play(Lock&, SoundRun&, PlayPosition from, std::uint16_t schedule,
+                 const ScaledTime& moment = {});
   static void startTimeCame(TimeCallback, Word list);
 
   TrackChannel& channel_;

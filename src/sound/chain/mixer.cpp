@@ -186,7 +186,9 @@ std::int32_t Mixer::setSourceBuffer(SoundSourceId id, SourceBufferRequest* reque
   if (!source) return badSoundChannelError;
   source->setState(State::idle);
   source->request = request;
+  const std::int64_t late = request->description.flags & soundContinues ? source->framesToSkip : 0;
   dropFrames(*source);
+  source->framesToSkip = late;
   const std::int32_t error = play(*source, *request, actions);
   const bool plays = error == noError && !(actions & prepareSoundOnly);
   request->result = plays ? soundRequestPlays : static_cast<ErrorCode>(error);

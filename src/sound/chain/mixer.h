@@ -16,6 +16,10 @@ namespace lumenfold {
 /// device pulls ahead, and sources that start at a time must not depend on how far.
 inline constexpr FourCharacterCode soundAheadInfo = "ahed"_4cc;
 
+/// A flag of what is played: it continues the request before. What that was too short to leave out,
+/// having started late, is left out of this.
+inline constexpr std::uint32_t soundContinues = 0x200;
+
 /// Its address is its id.
 struct MixerSource {
   enum class State { removed, idle, scheduled, playing };

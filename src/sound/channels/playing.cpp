@@ -4,7 +4,7 @@
 #include <atomic>
 #include <limits>
 
-#include "sound/chain/formats.h"
+#include "sound/chain/mixer.h"
 #include "sound/channels/channel.h"
 #include "sound/channels/sound_header.h"
 
@@ -223,6 +223,8 @@ ErrorCode Channel::playSound(const void* header, bool atMiddleC, const Scheduled
     request.description.flags |= soundHasStartTime;
     request.description.reserved = toWord(&schedule->startTime);
   }
+  if (schedule && schedule->flags & scheduledToContinue)
+    request.description.flags |= soundContinues;
   busy = true;
   playing = Playing::sound;
   return sendRequest();

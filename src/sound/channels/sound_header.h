@@ -15,6 +15,9 @@ namespace lumenfold {
 
 inline constexpr std::uint8_t middleC = 60;
 
+/// A flag of a scheduled sound: see soundContinues.
+inline constexpr std::uint16_t scheduledToContinue = 4;
+
 inline std::size_t sizeOfHeader(std::uint8_t encoding) {
   return encoding == standardSoundEncoding ? standardSoundHeaderSize : sizeof(SoundHeader);
 }
