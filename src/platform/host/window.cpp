@@ -144,6 +144,7 @@ const Sdl* startVideo() {
   // Copying is quicker than texturing, but Wayland has no other way.
   if (driver != "wayland") found->SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
   if (driver != "offscreen" && driver != "dummy") return found;
+  if (!std::getenv("SDL_VIDEODRIVER")) complain("No display answers");
   found->stop(SDL_INIT_VIDEO);
   return nullptr;
 }

@@ -101,4 +101,13 @@ TEST(HostWindow, ShowsTheDesktopAndTakesMouseAndKeys) {
   EXPECT_TRUE(eventually(desktop::closeRequested));
 }
 
+TEST(HostWindow, SaysWhenNoDisplayAnswers) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto look = [] {
+    setenv("DISPLAY", ":4711", 1);
+    std::exit(desktop::hasDisplay());
+  };
+  EXPECT_EXIT(look(), testing::ExitedWithCode(0), "can't open its window");
+}
+
 }  // namespace
