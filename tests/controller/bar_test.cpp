@@ -236,4 +236,9 @@ TEST_F(Player, TheChapterMenuMovesTheMovie) {
   MovieControllerMovieChanged(controller, movie), goTo(800);
   EXPECT_EQ(chapters.all.size(), 3u) << "a play segment hides no chapter";
   EXPECT_EQ(chapters.current, 2u);
+
+  TrackDisposeMedia(TrackGetMedia(names)), TakeMovieError();
+  MovieControllerMovieChanged(controller, movie);
+  EXPECT_EQ(TakeMovieError(), noError) << "a track without a media has no chapters";
+  EXPECT_TRUE(chapters.all.empty());
 }

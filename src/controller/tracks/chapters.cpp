@@ -58,8 +58,9 @@ void setFont(std::int16_t font, std::int16_t size, std::int16_t mode, std::uint8
 
 void readChapters(Controller& c) {
   Chapters& chapters = c.chapters = {.track = chapterTrackOf(c.movie)};
-  const Media media = chapters.track ? TrackGetMedia(chapters.track) : nullptr;
-  if (!media) return;
+  // A track without a media is no error.
+  if (!chapters.track || !TrackGetMediaHandler(chapters.track)) return;
+  const Media media = TrackGetMedia(chapters.track);
   for (TimeValue time = 0, last = -1; time > last && chapters.all.size() < mostChapters;) {
     if (const TimeValue mediaTime = TrackMapToMediaTimeAnywhere(time, chapters.track);
         mediaTime >= 0)
