@@ -6,6 +6,7 @@
 #include <lumenfold/movie_files.h>
 
 #include "handlers/handler_tools.h"
+#include "movie/files/data_references.h"
 
 namespace lumenfold {
 
@@ -32,6 +33,12 @@ inline ErrorCode locateFile(Handle locator, FileSpec& file) {
   if (!copy) return locator ? memoryFullError : parameterError;
   std::uint8_t changed = 0;
   return ResolveFileLocator(nullptr, copy, &file, &changed);
+}
+
+/// What follows the name in a stored reference to a handle: the data, when only its handler had it.
+inline std::span<const std::uint8_t> storedDataBehind(Handle reference) {
+  const auto name = bytesOf(reference).subspan(std::min(bytesOf(reference).size(), sizeof(Handle)));
+  return name.subspan(name.empty() ? 0 : std::min<std::size_t>(1 + name[0], name.size()));
 }
 
 inline ErrorCode dataForkLength(FileSpec file, std::int32_t& length) {

@@ -23,6 +23,8 @@ class HandleDataHandler {
     if (!reference) return noError;
     const Handle named = handleNamedBy(reference);
     if (!named) {
+      const auto stored = storedDataBehind(reference);
+      if (!owned_ && !stored.empty() && !(owned_ = handleOfBytes(stored))) return memoryFullError;
       data_ = owned_;
       return noError;
     }

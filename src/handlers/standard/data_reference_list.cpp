@@ -3,6 +3,7 @@
 #include <lumenfold/movie_files.h>
 
 #include "handlers/atom_tools.h"
+#include "handlers/data/data_tools.h"
 
 namespace lumenfold {
 namespace {
@@ -10,6 +11,19 @@ namespace {
 constexpr std::uint32_t entryHeaderSize = 12;
 constexpr std::uint32_t flagNeverStored = 8;
 constexpr int olderLocatorOffset = 20, locatorSizeOffset = 4;
+
+/// What follows the reference to data that would be lost otherwise: an empty name if there is none,
+/// then the data.
+ErrorCode readOwnData(const DataReferenceEntry& entry, OwnedHandle* out) {
+  std::int32_t size = 0;
+  if (!entry.given || !belongsToItsHandler(entry.reference, entry.type) ||
+      DataHandlerGetFileSize(entry.handler, &size) != noError || size == 0)
+    return noError;
+  const auto missing = static_cast<std::int32_t>(
+      std::max<std::int64_t>(sizeof(Handle) + 1 - std::ssize(bytesOf(entry.reference)), 0));
+  *out = OwnedHandle(AllocateClearedHandle(missing + size));
+  return *out ? errorOf(DataHandlerRead(entry.handler, *out, missing, 0, size)) : memoryFullError;
+}
 
 }  // namespace
 
@@ -83,9 +97,11 @@ std::int32_t DataReferenceList::write(AtomWriter* writer) const {
   Payload out = Payload().add(flags_, std::int32_t{count()});
   for (const DataReferenceEntry& entry : entries_) {
     const auto bytes = bytesOf(entry.flags & dataInMovieFile ? nullptr : Handle{entry.reference});
-    out.add(static_cast<std::uint32_t>(entryHeaderSize + bytes.size()), entry.type,
-            entry.flags & ~flagNeverStored);
-    out.addBytes(bytes);
+    OwnedHandle data;
+    if (const ErrorCode error = readOwnData(entry, &data)) return error;
+    out.add(static_cast<std::uint32_t>(entryHeaderSize + bytes.size() + bytesOf(data).size()),
+            entry.type, entry.flags & ~flagNeverStored);
+    out.addBytes(bytes).addBytes(bytesOf(data));
   }
   return writeAtom(writer, "dinf"_4cc, [&] { return writeLeaf(writer, "dref"_4cc, out); });
 }

@@ -2,8 +2,9 @@
 //
 //   version and flags, count, entries {size, type, flags, the reference's bytes}
 //
-// An entry with the flag dataInMovieFile has no bytes. In an older form the first entry has size
-// and type 0, and one file locator follows at byte 20.
+// An entry with the flag dataInMovieFile has no bytes. Data that only its data handler has follows
+// the reference, whose name may then be empty but not left out. In an older form the first entry
+// has size and type 0, and one file locator follows at byte 20.
 #pragma once
 
 #include <lumenfold/media_samples.h>

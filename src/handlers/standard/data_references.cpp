@@ -156,6 +156,9 @@ std::int32_t StandardHandler::giveReference(DataReferenceEntry& entry) {
   if (entry.given) return noError;
   const std::int32_t error = DataHandlerSetDataRef(entry.handler, entry.reference);
   entry.given = error == noError;
+  if (entry.given && belongsToItsHandler(entry.reference, entry.type))  // which took the data out
+    setHandleLength(entry.reference, std::ssize(bytesOf(entry.reference)) -
+                                         std::ssize(storedDataBehind(entry.reference)));
   return error;
 }
 

@@ -13,6 +13,7 @@
 #include "movie/core/record_operations.h"
 #include "movie/core/steps.h"
 #include "movie/editing/progress.h"
+#include "movie/files/data_references.h"
 
 namespace lumenfold {
 namespace {
@@ -36,15 +37,6 @@ struct Stretch {
 TimeValue durationOf(const SampleReferenceRecord& run) {
   return static_cast<TimeValue>(
       std::min(std::int64_t{run.count} * run.durationPerSample, longestTrack));
-}
-
-/// Data that a data handler has made for itself can't be reached by its reference, and ends with
-/// it.
-bool belongsToItsHandler(Handle reference, FourCharacterCode type) {
-  const auto bytes = bytesOf(reference);
-  return type == handleReferenceType &&
-         std::ranges::all_of(bytes.first(std::min(bytes.size(), sizeof(Handle))),
-                             [](std::uint8_t byte) { return byte == 0; });
 }
 
 class SampleCopier {

@@ -124,6 +124,13 @@ const OperationList dataReferenceOperations{operations};
 
 }  // namespace
 
+bool belongsToItsHandler(Handle reference, FourCharacterCode type) {
+  const auto bytes = bytesOf(reference);
+  return type == handleReferenceType &&
+         std::ranges::all_of(bytes.first(std::min(bytes.size(), sizeof(Handle))),
+                             [](std::uint8_t byte) { return byte == 0; });
+}
+
 ErrorCode openDataHandler(Handle reference, FourCharacterCode type, std::uint32_t abilities,
                           OwnedInstance* out) {
   const ComponentReference component = findHandler(reference, type, abilities);

@@ -10,6 +10,10 @@ namespace lumenfold {
 ErrorCode openDataHandler(Handle reference, FourCharacterCode type, std::uint32_t abilities,
                           OwnedInstance* out);
 
+/// Data that a data handler has made for itself can't be reached by its reference, and ends with
+/// the handler.
+bool belongsToItsHandler(Handle reference, FourCharacterCode type);
+
 /// The type that the extension of the data's name stands for; 0 when it has none.
 FourCharacterCode extensionTypeOf(InstanceReference dataHandler);
 

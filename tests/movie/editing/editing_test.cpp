@@ -414,5 +414,40 @@ TEST_F(Editing, AMovieGoesThroughTheClipboardUnchanged) {
   expectSame(OwnedMovie(MovieNewFromScrap(0)), model);
 }
 
+TEST_F(Editing, SamplesThatOnlyTheirDataHandlerHasGoAlongWhereverTheirMovieGoes) {
+  OwnedMovie source(MovieNew(0));
+  const TestHandle reference(bytesOfValue(Handle{}));
+  ASSERT_EQ(MovieSetDefaultDataRef(source, reference, handleReferenceType), 0);
+  const Track track = addVideoTrack(source);
+  addSoundTrack(source);
+  const auto expectAll = [](Movie all, const char* where) {
+    ASSERT_EQ(MovieGetTrackCount(all), 2) << where;
+    const Track video = MovieGetTrackByIndex(all, 1), sound = MovieGetTrackByIndex(all, 2);
+    for (int frame = 0; frame < 10; ++frame)
+      EXPECT_EQ(sampleAt(video, 60 * frame), frameBytes({}, frame)) << where;
+    EXPECT_EQ(sampleAt(sound, 150), soundBytes(2000, 1)) << where;
+  };
+  const ComponentDescription handler{mediaHandlerType, videoMediaType, 0, 0, 0};
+  ASSERT_EQ(MediaSetHandler(TrackGetMedia(track), FindNextMatchingComponent(0, &handler)), 0);
+  expectAll(source, "with another media handler");
+
+  ASSERT_EQ(MoviePutOnScrap(source, 0), 0);
+  const TemporaryFolder folder;
+  const FileSpec file = folder.spec("saved.mov");
+  FileReference open = 0;
+  ASSERT_EQ(
+      MovieFileCreate(&file, 0, 0, createWithoutMovie | createWithoutResourceFork, &open, nullptr),
+      0);
+  std::int16_t id = movieInDataFork;
+  ASSERT_EQ(MovieFileAddResource(source, open, &id, nullptr), 0);
+  MovieFileClose(open);
+  source.dispose();
+  const OwnedMovie pasted(MovieNewFromScrap(0));
+  expectAll(pasted, "on the clipboard");
+  ASSERT_EQ(MoviePutOnScrap(pasted, 0), 0);
+  expectAll(OwnedMovie(MovieNewFromScrap(0)), "on the clipboard again");
+  expectAll(openMovie(file), "in a file");
+}
+
 }  // namespace
 }  // namespace lumenfold
