@@ -8,7 +8,7 @@
 #include <lumenfold/track_references.h>
 #include <lumenfold/tracks.h>
 
-#include <ranges>
+#include <numeric>
 
 #include "frame/math/rescaling.h"
 
@@ -20,8 +20,16 @@ TimeValue TrackEdit::mediaTimeAt(TimeValue movieTime) const {
 }
 
 TimeValue TrackEdit::movieTimeAt(TimeValue time) const {
-  return *std::ranges::lower_bound(std::views::iota(span.start, span.end), time, {},
-                                   [this](TimeValue each) { return mediaTimeAt(each); });
+  TimeValue first = span.start, last = span.end;
+  while (first < last) {
+    const TimeValue middle = std::midpoint(first, last);
+    if (mediaTimeAt(middle) < time) {
+      first = middle + 1;
+    } else {
+      last = middle;
+    }
+  }
+  return first;
 }
 
 std::int32_t PlayingHandler::openDelegate(InstanceReference self) {

@@ -234,9 +234,8 @@ void StandardHandler::measureDataRanges() {
     ChunkPlace place;
     if (table_->chunkToSample(chunk, place) != noError) continue;
     const std::int32_t offset = table_->chunkOffsets[static_cast<std::size_t>(chunk - 1)];
-    Extent& extent =
-        extents.try_emplace(table_->dataReferenceOf(place.descriptionIndex), offset, offset, chunk)
-            .first->second;
+    const std::int16_t reference = table_->dataReferenceOf(place.descriptionIndex);
+    Extent& extent = extents.try_emplace(reference, Extent{offset, offset, chunk}).first->second;
     extent.lowest = std::min(extent.lowest, offset);
     if (offset >= extent.highest)
       std::tie(extent.highest, extent.highestChunk) = std::pair(offset, chunk);
