@@ -1,5 +1,6 @@
 #include "movie/display/composition.h"
 
+#include <lumenfold/display.h>
 #include <lumenfold/fixed_math.h>
 #include <lumenfold/image_descriptions.h>
 #include <lumenfold/image_sequences.h>
@@ -174,7 +175,9 @@ ErrorCode updateDisplay(MovieRecord& movie) {
     if (movie.choosesAlternates && movie.alternateGroupCount) MovieSelectAlternates(movie.self);
     updateCompositionBuffer(movie);
   }
-  return movie.port ? MovieRedrawRegion(movie.self, movie.port->visibleRegion) : noError;
+  if (!movie.port) return noError;
+  CycleScreenAccess(movie.port);  // more of its window may show since it was last drawn on
+  return MovieRedrawRegion(movie.self, movie.port->visibleRegion);
 }
 
 ErrorCode assignPortOfMedia(MediaRecord& media, Movie) { return assignDrawingPort(trackOf(media)); }

@@ -138,6 +138,23 @@ TEST_P(EachHome, TakesItsFilmAlongAndLeavesNothingBehind) {
   EXPECT_EQ(desktop::picture().pixels, before.pixels);
 }
 
+TEST_P(EachHome, IsDrawnAgainOnceItsWindowShowsAgain) {
+  addFilm(movie, rawCodecType);
+  const TestWindow host({60, 60, 360, 460});
+  const ClientWindow window(80, 100, GetParam().flags,
+                            GetParam().isChild ? host.native() : nullptr);
+  MovieSetPortAndDevice(movie, window.port, nullptr);
+  TaskMovies(movie, 0);
+  ShowWindow(window.native, SW_HIDE);
+  CycleScreenAccess(window.port);  // now its port knows that nothing shows
+  ShowWindow(window.native, SW_SHOWNORMAL);
+  dispatchMessages();
+  MovieUpdateDisplay(movie);
+  TaskMovies(movie, 0);
+  EXPECT_EQ(frameIn(window.native), 0);
+  MovieSetPortAndDevice(movie, host, nullptr);
+}
+
 /// Answers the updates as clients do.
 void answerUpdates(Movie movie) {
   dispatchMessages();
