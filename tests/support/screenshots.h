@@ -9,6 +9,12 @@
 
 namespace lumenfold {
 
+inline void savePicture(const std::string& name, const platform::desktop::Image& picture) {
+  const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "screenshots";
+  std::filesystem::create_directories(folder);
+  platform::desktop::savePng(folder / (name + ".png"), picture);
+}
+
 /// Of a window with its frame, as far as it is on the screen.
 inline void saveScreenshot(const std::string& name, const ToolboxWindow* window) {
   using namespace platform;
@@ -20,9 +26,7 @@ inline void saveScreenshot(const std::string& name, const ToolboxWindow* window)
                       std::min(area.bottom, screen.height) - top};
   for (int y = 0; y < shot.height; ++y)
     for (int x = 0; x < shot.width; ++x) shot.pixels.push_back(screen.at(left + x, top + y));
-  const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path() / "screenshots";
-  std::filesystem::create_directories(folder);
-  desktop::savePng(folder / (name + ".png"), shot);
+  savePicture(name, shot);
 }
 
 }  // namespace lumenfold
