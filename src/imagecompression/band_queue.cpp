@@ -117,8 +117,11 @@ void BandQueue::runTimed(int slot) {
 
   ErrorCode result = noError;
   const bool reachedScreen = run(band, result);
-  // Otherwise the rest waits for the flush that the report asks for.
-  if (reachedScreen) scheduleNext(&band);
+  lock.lock();
+  // What is left then waits for the flush that the report asks for.
+  const bool stands = !reachedScreen && !pending_.empty();
+  lock.unlock();
+  if (!stands) scheduleNext(&band);
 }
 
 /// For a band whose thread is entered in `drawing_`. False when the screen was out of reach.

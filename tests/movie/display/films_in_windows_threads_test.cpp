@@ -200,6 +200,21 @@ TEST_P(EachCodec, GoesOnAtOnceWhenLessOrMoreOfItShows) {
   }
 }
 
+TEST_F(FilmInWindow, GoesOnWhenTheOnlyFrameOnItsWayMissedTheScreen) {
+  addFilm(movie, rawCodecType);
+  const TestWindow window({100, 100, 200, 200});
+  play(window);
+  MovieSetTimeValue(movie, (frameCount - 2) * frameDuration);
+  playFor(movie, 50);
+  MoveWindowTo(window, -width / 2, 100, false);
+  letTimePass(100);
+  MovieSetTimeValue(movie, 0);
+  answerUpdates(movie);
+  playFor(movie, 500, 50, [&] {
+    EXPECT_EQ(frameIn(window.native(), {width / 2, 0, width, height}), frameNow());
+  });
+}
+
 TEST_F(FilmInWindow, PlaysOnABareScreenToo) {
   addFilm(movie, "cvid"_4cc);
   DrawingPort port;
