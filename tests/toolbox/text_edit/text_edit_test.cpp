@@ -277,9 +277,10 @@ TEST_P(PlainAndStyled, TheCaretBeginsANewLineBehindAReturnAndEndsTheOldOneWhereI
       {[&] { pressAt(4, editLeft); }, {3, 1}},
       {[&] { pressAt(wrap - 1, editRight); }, {wrap, 1}},
       {[&] { pressAt(4, editBackspace); }, {3, 1}}};
-  for (const auto& [act, caret] : cases) {
-    act();
-    EXPECT_EQ(Selection(edit->selectionStart, edit->caret.top / height), caret) << &act;
+  for (const auto& each : cases) {
+    each.first();
+    EXPECT_EQ(Selection(edit->selectionStart, edit->caret.top / height), each.second)
+        << &each - cases;
   }
 }
 
