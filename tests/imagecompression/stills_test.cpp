@@ -233,16 +233,16 @@ TEST(Stills, NoBufferDwarfsTheDestination) {
   const struct {
     int degrees;
     int width, height;
-    bool drawn;
-  } cases[] = {{0, 3000, 20000, true}, {180, 600, 400, true}, {180, 3000, 20000, false}};
-  for (const auto& [degrees, width, height, drawn] : cases) {
+  } cases[] = {{0, 3000, 20000}, {180, 600, 400}, {180, 3000, 20000}};
+  const ScarceMemory scarce(2'000'000);
+  for (const auto& [degrees, width, height] : cases) {
     const plain::World world(1, rectAt(0, 0, 30, 10));  // no codec draws into it directly
     EraseRectangle(&world.pixels().bounds);
     TransformMatrix matrix =
         matrixBetween(rectAt(0, 0, 60, 40), rectAt(-width / 2, -height / 2, width, height));
     RotateMatrixAbout(&matrix, degrees * fixedOne, 0, 0);
-    EXPECT_EQ(still.draw(matrix) == noError, drawn) << degrees << " " << height;
-    EXPECT_EQ(imageOf(world), TestImage(30, 10, drawn ? 0 : 0xFFFFFF)) << degrees << " " << height;
+    EXPECT_EQ(still.draw(matrix), noError) << degrees << " " << height;
+    EXPECT_EQ(imageOf(world), TestImage(30, 10, 0)) << degrees << " " << height;
   }
 }
 

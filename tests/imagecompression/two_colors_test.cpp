@@ -248,15 +248,25 @@ INSTANTIATE_TEST_SUITE_P(, InAWorld,
 TEST(AlphaImages, MayBeEnlargedBeyondTheLargestBuffer) {
   const plain::World world(32, field);
   const Sample sample(pixelFormat::bgra, 32, 0xFF0000, 255);
-  for (const int scale : {190, 250}) {  // too many pixels for one buffer, and too wide for any
-    paint(field, 0x0000FF);
-    const Playing playing(sample.description);
-    playing.place(rectAt(0, 0, width, height), rectAt(-9, -9, width * scale, height * scale));
-    SequenceSetTransferMode(playing.sequence, straightAlphaMode, nullptr);
-    EXPECT_EQ(RunDecompressionFrame(playing.sequence, sample.data.data(),
-                                    sample.description->dataSize, 0, nullptr, nullptr),
-              noError);
-    EXPECT_EQ(imageOf(world), TestImage(field.right, field.bottom, 0xFF0000)) << scale;
+  const Playing playing(sample.description);
+  SequenceSetTransferMode(playing.sequence, straightAlphaMode, nullptr);
+  for (const double scale : {190, 250}) {  // too many pixels for one buffer, and too wide for any
+    const auto aboutTheMiddle = [=](const char* name, double a, double b, double c, double d) {
+      return Shape(name, a * scale, b * scale, c * scale, d * scale,
+                   32 - (a * width + c * height) * scale / 2,
+                   26 - (b * width + d * height) * scale / 2);
+    };
+    for (const Shape& shape :
+         {aboutTheMiddle("upright", 1, 0, 0, 1), aboutTheMiddle("mirrored", -1, 0, 0, 1),
+          aboutTheMiddle("turned by a quarter", 0, 1, -1, 0)}) {
+      paint(field, 0x0000FF);
+      SequenceSetMatrix(playing.sequence, &shape.matrix);
+      EXPECT_EQ(RunDecompressionFrame(playing.sequence, sample.data.data(),
+                                      sample.description->dataSize, 0, nullptr, nullptr),
+                noError);
+      EXPECT_EQ(imageOf(world), TestImage(field.right, field.bottom, 0xFF0000))
+          << shape.name << " " << scale;
+    }
   }
 }
 

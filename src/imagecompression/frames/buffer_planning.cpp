@@ -1,6 +1,7 @@
 // What kind of buffer a frame goes through, and where its bands lie.
 
 #include "drawing/geometry/mapping.h"
+#include "drawing/ports/pixel_maps.h"
 #include "frame/math/matrix.h"
 #include "imagecompression/frames/frame.h"
 #include "imagecompression/frames/intermediate_buffers.h"
@@ -47,6 +48,24 @@ BufferLayout wholeImageLayout(const Sequence& sequence, BufferLayout::Kind kind,
           .minimumHeight = height};
 }
 
+/// A matrix in a damaged picture can ask for a buffer that takes seconds to fill, and of which next
+/// to nothing shows. It is treated like one for which there is no memory.
+int rowsThatSuitDestination(const Frame& frame, int width) {
+  constexpr std::int64_t alwaysAllowed = 4096 * 2304;
+  const Rectangle& bounds = frame.destination.map().bounds;
+  const std::int64_t pixels =
+      std::max(alwaysAllowed, std::int64_t{4} * widthOf(bounds) * heightOf(bounds));
+  return static_cast<int>(std::min<std::int64_t>(pixels / std::max(width, 1), INT16_MAX));
+}
+
+/// All of the turned image, or only what shows if no buffer holds all.
+Rectangle turnedPartOf(const Frame& frame) {
+  const Rectangle& all = frame.sequence.destinationRect;
+  const bool fits = wordRowBytes(widthOf(all), 32) < rowBytesEnd &&
+                    heightOf(all) <= rowsThatSuitDestination(frame, widthOf(all));
+  return fits ? all : intersection(all, frame.destination.map().bounds);
+}
+
 /// The layout for a codec that does more than decode, when it can.
 std::optional<BufferLayout> ambitiousLayout(const Frame& frame) {
   const Sequence& sequence = frame.sequence;
@@ -60,23 +79,17 @@ std::optional<BufferLayout> ambitiousLayout(const Frame& frame) {
         answer.can(codecCan::transform) &&
         (from == imageRectOf(sequence.description) || answer.can(codecCan::decodePart));
     if (!able) return std::nullopt;
-    return wholeImageLayout(sequence, BufferLayout::transformed, widthOf(to), heightOf(to));
+    const Rectangle part = turnedPartOf(frame);
+    BufferLayout layout =
+        wholeImageLayout(sequence, BufferLayout::transformed, widthOf(part), heightOf(part));
+    layout.turnedPart = part;
+    return layout;
   }
   const std::uint8_t code = frame.scaleCode();
   if (code == scaleCodeSame || !answer.can(codecCan::scale) || frame.matte) return std::nullopt;
   const BufferLayout plain = sameSizeLayout(sequence);
   if (code == scaleCodeHalf) return scaledLayout(plain, {1, 2}, {1, 2});
   return scaledLayout(plain, {widthOf(to), widthOf(from)}, {heightOf(to), heightOf(from)});
-}
-
-/// A matrix in a damaged picture can ask for a buffer that takes seconds to fill, and of which next
-/// to nothing shows. It is treated like one for which there is no memory.
-int rowsThatSuitDestination(const Frame& frame, const BufferLayout& layout) {
-  constexpr std::int64_t alwaysAllowed = 4096 * 2304;
-  const Rectangle& bounds = frame.destination.map().bounds;
-  const std::int64_t pixels =
-      std::max(alwaysAllowed, std::int64_t{4} * widthOf(bounds) * heightOf(bounds));
-  return static_cast<int>(std::min<std::int64_t>(pixels / std::max(layout.width, 1), INT16_MAX));
 }
 
 /// Only a buffer can scale an image with alpha: it holds one band at a time, where it must, and
@@ -142,7 +155,7 @@ ErrorCode planBuffer(Frame& frame) {
   const IntermediateBuffer& buffer = frame.sequence.buffer;
   if (buffer.world && !buffer.stale) return noError;
   if (const auto layout = ambitiousLayout(frame)) {
-    const int rows = std::min(layout->height, rowsThatSuitDestination(frame, *layout));
+    const int rows = std::min(layout->height, rowsThatSuitDestination(frame, layout->width));
     if (rows == layout->height || mayComeInBands(frame, *layout)) {
       const ErrorCode error = prepareBuffer(frame, *layout, std::max(rows, layout->minimumHeight));
       if (error == noError || error == codecRestartError) return error;
@@ -156,7 +169,7 @@ Band bandOf(const Frame& frame, const BufferLayout& layout, int startLine, int s
   const Sequence& sequence = frame.sequence;
   Band band{startLine, stopLine, {}, {}, identityMatrix};
   if (layout.kind == BufferLayout::transformed) {
-    band.destination = sequence.destinationRect;
+    band.destination = layout.turnedPart;
     band.inBuffer = movedToOrigin(band.destination);
     SetMatrixRectToRect(&band.matrix, &band.inBuffer, &band.destination);
     return band;

@@ -33,11 +33,11 @@ class BufferParams {
     if (!layout.codecBlends) params.transferMode &= ditherCopy;
     if (frame.isScheduled()) params.completionProc = {};  // the chained codec has it
     if (layout.kind == BufferLayout::transformed) {
-      const Rectangle& to = sequence.destinationRect;
+      const Rectangle& part = layout.turnedPart;
       matrix_ = sequence.matrix;
-      offsetMatrix(&matrix_, -std::max(toFixed(to.left), -INT32_MAX),
-                   -std::max(toFixed(to.top), -INT32_MAX));
-      params.destinationRect = movedToOrigin(to);
+      offsetMatrix(&matrix_, -std::max(toFixed(part.left), -INT32_MAX),
+                   -std::max(toFixed(part.top), -INT32_MAX));
+      params.destinationRect = offset(sequence.destinationRect, -part.left, -part.top);
     } else {
       const Rectangle image = params.sourceRect = imageRectOf(sequence.description);
       params.destinationRect =
@@ -156,10 +156,11 @@ ErrorCode findTurnedPixels(Frame& frame, const CodecDecompressParams& params) {
   const bool leavesCorners = buffer.layout.kind == BufferLayout::transformed &&
                              params.matrixClass >= linearKind && !buffer.layout.codecBlends;
   if (!leavesCorners || buffer.turnedPixels) return noError;
+  const Rectangle& part = buffer.layout.turnedPart;
   const SourcePixels pixels(*params.matrix, params.matrixClass, params.sourceRect,
-                            params.destinationRect);
+                            movedToOrigin(part));
   const Area image = seenFrom(params.sourceRect, imageRectOf(params.description));
-  buffer.turnedPixels = regionOfTurnedImage(pixels, image, frame.sequence.destinationRect);
+  buffer.turnedPixels = regionOfTurnedImage(pixels, image, part);
   return buffer.turnedPixels ? noError : memoryFullError;
 }
 
