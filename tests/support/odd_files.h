@@ -168,6 +168,14 @@ inline std::string sameSoundAgain() {
   return atom("mdat", std::string(100'000, 0)) + movie(track(1, atomOf(media)));
 }
 
+/// Tracks whose only frames are the same ten megabytes.
+inline std::string sameFrameForAll() {
+  const Media media = {.description = imageDescription("cvid", 16, 16), .sampleSize = 10'000'000};
+  std::string tracks;
+  for (int id = 1; id <= 200; ++id) tracks += track(id, atomOf(media));
+  return atom("mdat", emptyFrame() + std::string(10'000'000, 0)) + movie(tracks);
+}
+
 /// Seven movies, each a choice of thirty that are all the next one; the last names none that is
 /// there. The file must become this one.
 inline std::string choicesOfChoices(const lumenfold::FileSpec& place) {

@@ -59,15 +59,15 @@ ErrorCode ImageInput::set(const InputImage& image, const CodecCompletionProc* co
                           : image.size < 0 ? parameterError
                                            : describe(image, convert, reference);
   if (error || !hasData) return static_cast<ErrorCode>(inputDone(completion, error));
-  data_ = image.data;
-  size_ = image.size;
   if (completion) {
+    data_ = image.data;
     completion_ = *completion;
   } else {
-    copy_.assign(static_cast<const std::uint8_t*>(data_),
-                 static_cast<const std::uint8_t*>(data_) + size_);
-    data_ = copy_.data();
+    if (!makeRoom(copy_, image.size)) return memoryFullError;
+    std::copy_n(static_cast<const std::uint8_t*>(image.data), image.size, copy_.get());
+    data_ = copy_.get();
   }
+  size_ = image.size;
   return giveToSource();
 }
 

@@ -7,9 +7,9 @@
 #include <lumenfold/sample_descriptions.h>
 
 #include <array>
-#include <vector>
 
 #include "handlers/track_inputs.h"
+#include "imagecompression/owned.h"
 
 namespace lumenfold {
 
@@ -37,6 +37,14 @@ struct QueuedInputImage : QueueElement {
   TimeValue time, duration;  // movie time
   CodecCompletionProc completion;
 };
+
+/// Of at least so many bytes, which may be new ones. False without memory.
+inline bool makeRoom(OwnedBlock& block, std::int32_t size) {
+  if (block && size <= GetPointerBlockSize(block.get())) return true;
+  block.reset();
+  block = newBlock(size);
+  return block != nullptr;
+}
 
 class ImageInput {
  public:
@@ -68,7 +76,7 @@ class ImageInput {
 
   const void* data_ = nullptr;
   std::int32_t size_ = 0;
-  std::vector<std::uint8_t> copy_;
+  OwnedBlock copy_;
   CodecCompletionProc completion_ = {};
 
   QueueHeader pending_ = {}, free_ = {};

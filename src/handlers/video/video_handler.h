@@ -235,7 +235,7 @@ class VideoHandler : public PlayingHandler {
   bool codecNeedsOrder_ = false;   // it keeps the frame before, wherever that was drawn
   std::uint16_t codecAnswer_ = 0;  // to the last frame
   bool codecAborted_ = false;
-  std::vector<std::uint8_t> scratch_;
+  OwnedBlock scratch_;  // for a sample whose chunk isn't there
 
   // Playing
   FixedPoint rate_ = 0;

@@ -277,13 +277,10 @@ std::int32_t VideoHandler::readIntoScratch(const SampleLocation& location) {
           SampleTableGetChunkDataHandler(delegate, location.place.chunk, &dataHandler))
     return error;
   if (offset < 0) return parameterError;
-  if (location.size > std::ssize(scratch_)) {
-    if (const std::int32_t error =
-            checkThatDataHolds(delegate, location.place.chunk, location.size))
-      return error;
-    scratch_.resize(static_cast<std::size_t>(location.size));
-  }
-  return DataHandlerScheduleRead(dataHandler, scratch_.data(),
+  if (const std::int32_t error = checkThatDataHolds(delegate, location.place.chunk, location.size))
+    return error;
+  if (!makeRoom(scratch_, location.size)) return memoryFullError;
+  return DataHandlerScheduleRead(dataHandler, scratch_.get(),
                                  clampedTo32Bits(std::int64_t{offset} + location.offsetInChunk),
                                  location.size, 0, nullptr, nullptr);
 }
@@ -310,7 +307,7 @@ std::int32_t VideoHandler::loadSample(std::int32_t sample, SampleData& data) {
     image.data = data.chunk->bytesAt(location.offsetInChunk, location.size);
   if (image.data) return noError;
   const std::int32_t error = readIntoScratch(location);
-  image.data = scratch_.data();
+  image.data = scratch_.get();
   return error;
 }
 

@@ -88,6 +88,7 @@ TEST(OddFiles, TakeNoMoreMemoryThanThereIs) {
       {"frames", by(odd::hugeFrames), memoryFullError},
       {"a chunk that is loaded again and again", by(odd::sameChunkAgain), noError},
       {"sound that is due at once", by(odd::sameSoundAgain), noError},
+      {"a frame that every track needs", by(odd::sameFrameForAll), noError},
   });
   EXPECT_LT(mostMegabytes(), 1500);
 }
