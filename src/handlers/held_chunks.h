@@ -19,6 +19,7 @@ struct HeldChunk {
   std::span<std::uint8_t> bytes;
   bool keepCached = false;  // when the last hold goes
   bool borrowed = false;    // not the cache's: its owner may want the memory back
+  bool unreadable = false;  // as a whole: where a file is cut off, some samples may be there
 
   bool isLoaded() const { return header->loaded; }
   /// Null unless they lie in the chunk: a damaged sample table may say anything.

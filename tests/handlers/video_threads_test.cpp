@@ -320,9 +320,12 @@ TEST_F(Shown, AStepDecodesOneFrameAndAJumpBeginsAtTheKeyFrame) {
   const OwnedInstance writer =
       openDataHandler(fileReferenceType, locatorOf(folder.spec("film.mov")));
   DataHandlerOpenForWrite(writer);
-  DataHandlerWrite(writer, std::string(offset, 0).data(), 0, offset, nullptr,
+  DataHandlerWrite(writer, std::string(offset, '\xFF').data(), 0, offset, nullptr,
                    0);  // the frames so far are gone
-  for (const int frame : {5, 6, 21}) {
+  platform::failFileCall(1, EIO, true);
+  goTo(6 * frameDuration);  // a frame that couldn't be read is tried again from here
+  platform::stopFailingFileCalls();
+  for (const int frame : {6, 7, 21}) {
     goTo(frame * frameDuration);
     EXPECT_EQ(film.numberOf(picture()), frame);
   }

@@ -120,11 +120,7 @@ std::int32_t VideoHandler::runPass(Pass& pass) {
     if (!shows) flags |= frameFlag::decodeOnly;
     if (pass.inBuffer && resumes) flags |= frameFlag::noNewBuffer;
     std::uint16_t answer = 0;
-    const std::int32_t error = decodeNow(sample, flags, answer);
-    if (error) {
-      if (pass.inBuffer) heldSample_ = 0;
-      return error;
-    }
+    if (const std::int32_t error = decodeNow(sample, flags, answer)) return error;
     if (answer & frameOutFlag::usedBuffer) pass.inBuffer = true;
     heldSample_ = answer & frameOutFlag::usedBuffer ? sample : 0;
     if (shows) {

@@ -264,6 +264,7 @@ std::int32_t VideoHandler::decodeNow(std::int32_t sample, std::uint16_t flags,
   const FrameTimeRecord time = {0, movieScale_, nullptr, duration, 0, sizeof time, sample};
   const std::int32_t error = decode(data.image, flags, time, nullptr, answer);
   if (!error) lastDecodedSample_ = sample;
+  if (error && flags & frameFlag::useBuffer) heldSample_ = 0;
   return error;
 }
 
@@ -303,8 +304,11 @@ std::int32_t VideoHandler::loadSample(std::int32_t sample, SampleData& data) {
   if (data.chunk && data.chunk->borrowed && image.descriptionIndex != descriptionIndex_)
     data.chunk.reset();
   if (data.chunk && !wasHeld) data.chunk->keepCached = true;
-  if (data.chunk && chunks_.complete(*data.chunk) == noError)
-    image.data = data.chunk->bytesAt(location.offsetInChunk, location.size);
+  if (data.chunk && !data.chunk->unreadable) {
+    data.chunk->unreadable = chunks_.complete(*data.chunk) != noError;
+    if (!data.chunk->unreadable)
+      image.data = data.chunk->bytesAt(location.offsetInChunk, location.size);
+  }
   if (image.data) return noError;
   const std::int32_t error = readIntoScratch(location);
   image.data = scratch_.get();
