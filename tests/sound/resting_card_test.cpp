@@ -55,36 +55,69 @@ TEST_F(RestingCard, KeepsNeitherASoundNorTheProcess) {
   EXPECT_EXIT(playAndExit(), testing::ExitedWithCode(0), "");
 }
 
-TEST_F(RestingCard, GoesOnWithWhatTheMovieHasComeTo) {
-  constexpr int rate = 22050, seconds = 4;
-  const MovieClientScope client;
-  const MemoryMovie movie;
-  addTrack(movie, soundMediaType, rate, 0, 0, [](Media media) {
-    std::string bytes;  // tell the time in hundredths of a second
-    for (int i = 0; i < rate * seconds; ++i)
-      bytes += {char((i / (rate / 100)) >> 8), char(i / (rate / 100))};
-    addSamples(media, describeSound({.rate = rate}), bytes, 1, rate * seconds);
-  });
-  MovieSetActive(movie, true);
-  MovieStart(movie);
-  const TimeBase base = MovieGetTimeBase(movie);
-  const auto playsUntil = [&](TimeValue hundredths, const auto& look) {
-    while (TimeBaseGetTime(base, 100, nullptr) < hundredths) {
-      TaskMovies(movie, 0);
+/// Its sound tells the time in hundredths of a second.
+class TimedMovie {
+ public:
+  TimedMovie() {
+    constexpr int rate = 22050, seconds = 4;
+    addTrack(movie_, soundMediaType, rate, 0, 0, [](Media media) {
+      std::string bytes;
+      for (int i = 0; i < rate * seconds; ++i)
+        bytes += {char((i * 100 / rate) >> 8), char(i * 100 / rate)};
+      addSamples(media, describeSound({.rate = rate}), bytes, 1, rate * seconds);
+    });
+    MovieSetActive(movie_, true);
+    MovieStart(movie_);
+  }
+  operator Movie() const { return movie_; }
+
+  TimeValue time() const { return TimeBaseGetTime(MovieGetTimeBase(movie_), 100, nullptr); }
+  int lagOf(const SoundFrames& heard) const {
+    return heard.empty() ? 0 : time() - heard.back().left;
+  }
+
+  template <typename Look>
+  void playUntil(TimeValue hundredths, Look look) const {
+    while (time() < hundredths) {
+      TaskMovies(movie_, 0);
       look();
       SleepAndPumpMessages(1, 0);
     }
-  };
-  const auto lag = [&] {
-    const SoundFrames heard = audible(read());
-    return heard.empty() ? 0 : TimeBaseGetTime(base, 100, nullptr) - heard.back().left;
-  };
-  playsUntil(50, lag);
-  playsUntil(200, [] {});
-  playsUntil(250, lag);
+  }
+
+ private:
+  const MovieClientScope client_;
+  const MemoryMovie movie_;
+};
+
+TEST_F(RestingCard, GoesOnWithWhatTheMovieHasComeTo) {
+  const TimedMovie movie;
+  const auto lag = [&] { return movie.lagOf(audible(read())); };
+  movie.playUntil(50, lag);
+  movie.playUntil(200, [] {});
+  movie.playUntil(250, lag);
   int worstLag = 0;
-  playsUntil(300, [&] { worstLag = std::max(worstLag, std::abs(lag())); });
+  movie.playUntil(300, [&] { worstLag = std::max(worstLag, std::abs(lag())); });
   EXPECT_LT(worstLag, 30);
+}
+
+TEST_F(RestingCard, IsInStepAfterAJumpThoughItPlaysTooFast) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // the card is opened once in a process
+  const auto jumpAndExit = [this] {
+    setenv("SDL_DISKAUDIODELAY", "17", 1);  // milliseconds, for 21 of sound
+    const TimedMovie movie;
+    int lag = 0;
+    const auto listen = [&] {
+      for (SoundFrames frames; !(frames = read()).empty();) lag = movie.lagOf(audible(frames));
+    };
+    movie.playUntil(200, listen);
+    std::fprintf(stderr, "%d hundredths of a second behind, ", lag);
+    MovieSetTimeValue(movie, 0);
+    movie.playUntil(40, listen);
+    std::fprintf(stderr, "then %d\n", lag);
+    _exit(std::abs(lag) < 30 ? 0 : 1);
+  };
+  EXPECT_EXIT(jumpAndExit(), testing::ExitedWithCode(0), "then");
 }
 
 }  // namespace

@@ -129,9 +129,12 @@ std::uint32_t OutputDevice::feed() {
     runsDryAt_ = platform::clockMicroseconds();
   }
   const bool goesOn = clock_ && leaveOutLostTime();
+  // A card that is faster than the clock has played more than that knows, but holds no more.
+  const std::uint64_t mostQueued = std::max(prepared_.bufferCount, 2u) * durationOf(widened_);
   while (playing_ && stream_->hasRoom())
     if (const auto samples = pull(); !samples.empty()) {
-      runsDryAt_ = std::max(runsDryAt_, platform::clockMicroseconds()) + durationOf(samples);
+      const std::uint64_t now = platform::clockMicroseconds();
+      runsDryAt_ = std::min(std::max(runsDryAt_, now) + durationOf(samples), now + mostQueued);
       stream_->write(samples);
     }
   if ((stream_->start() || goesOn) && clock_) {
