@@ -132,8 +132,7 @@ void MovieControllerState::close() {
   self = target = 0;
   oldFilter = nullptr;
   filter = nullptr;
-  bar.visible = false;
-  bar.window = nullptr;
+  bar = {};
   display = {};
   editing = {};
 }

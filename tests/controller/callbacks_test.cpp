@@ -174,6 +174,12 @@ std::vector<Client::Gesture> Client::gestures() {
          for (const action::Number each : {action::suspend, action::resume, action::deactivate})
            c.Player::act(each);
        }},
+      {"settings",
+       [](C& c) {
+         constexpr Rectangle limits{20, 40, 150, 300};
+         c.Player::act(action::setFlags, controllerFlag::useWindowPalette);
+         c.Player::act(action::setSizeBoxBounds, &limits);
+       }},
       {"edits",
        [](C& c) {
          const OwnedMovie cut(MovieControllerCut(c.controller));

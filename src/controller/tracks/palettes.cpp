@@ -94,8 +94,10 @@ bool followPaletteTrack(Controller& c) {
 
 void setColorTable(Controller& c, ColorLookupTable** table) {
   constexpr std::uint16_t entryUsage = 0x1700 | paletteUsage::tolerant;
+  if (!c.has(controllerFlag::useWindowPalette)) return;  // the table stays the client's
+  OwnedColorTable colors(table);
   if (!usesPalette(c)) return;
-  const OwnedColorTable colors(table ? table : usualColors(c));
+  if (!colors) colors.reset(usualColors(c));
   c.palette.applied = table != nullptr;
   if (!colors) return;
   ColorPalette** palette =
