@@ -187,6 +187,11 @@ std::vector<Client::Gesture> Client::gestures() {
          if (c.controller) MovieControllerClear(c.controller);
          if (c.controller) MovieControllerUndo(c.controller);
        }},
+      {"undo",
+       [](C& c) {
+         MovieControllerClear(c.controller);
+         for (int times = 0; times < 2 && c.controller; ++times) MovieControllerUndo(c.controller);
+       }},
       {"loop",
        [](C& c) {
          c.Player::act(action::setLooping, true);

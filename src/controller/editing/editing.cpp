@@ -261,6 +261,7 @@ std::int32_t undo(Controller& c) {
     const Place before(c.movie);
     std::swap(snapshot, editing.snapshot);
     error = MovieRestoreEditSnapshot.clearingError(c.movie, snapshot.get());
+    snapshot.reset();  // what follows tells the filter, which may dispose of the movie
     select(c, editing.undone ? editing.selectionAfter : editing.selectionBefore);
     if (error == noError) {
       editing.undone = !editing.undone;
