@@ -105,6 +105,15 @@ TEST_F(SoundTrack, PlaysBackwardWithLeftStillLeft) {
   EXPECT_TRUE(isAllOf(play(-fixedOne, 3600), {sound.rbegin(), sound.rend()}));
 }
 
+TEST_F(SoundTrack, PlaysBackwardFromAnEndThatWasRoundedUp) {
+  const Track track = addSound();
+  for (int cut = 0; cut < 10; ++cut) {
+    TrackDeleteSegment(track, 20 + 60 * cut, 7);
+    MovieSetTimeValue(movie, MovieGetDuration(movie));
+    EXPECT_GT(play(-fixedOne, 500).size(), rate / 3) << cut;
+  }
+}
+
 TEST_F(SoundTrack, TakesHalfTheTimeAtDoubleRate) {
   addSound();
   EXPECT_NEAR(play(2 * fixedOne, 2200).size(), sound.size() / 2, rate / 8);

@@ -1,4 +1,5 @@
 // Keeps the play list filled ahead of the movie's time, and the channel in step with it.
+#include <lumenfold/media.h>
 #include <lumenfold/movies.h>
 
 #include "handlers/sound/sound_handler.h"
@@ -116,7 +117,14 @@ std::int32_t SoundHandler::fill(PlayPosition from, std::int64_t duration) {
       if (!moveToNextEdit()) break;
     } else if (const std::int32_t error = queueRun(limit)) {
       if (error != invalidTimeError) return error;
-      cursor_->mediaTime = limit;  // the edit is longer than the media
+      // The edit is longer than the media, if only by rounding. Backward, the sound is yet to come.
+      const TimeValue mediaEnd = MediaGetDuration(media_);
+      if (!forward_ && cursor_->mediaTime > mediaEnd && mediaEnd > limit) {
+        cursor_->mediaTime = mediaEnd;
+        cursor_->position = std::max(cursor_->position, positionOf(edit.movieTimeAt(mediaEnd)));
+      } else {
+        cursor_->mediaTime = limit;
+      }
     }
   }
   return noError;
