@@ -242,7 +242,8 @@ class PlayingFilm {
     expectNoSoundTwice();
     const bool starts = MovieGetRate(movie) == 0 && rate == fixedOne;
     MovieSetRate(movie, rate);
-    if (starts && withSound_) listener_.emplace();
+    // On the running clock the rest of what played before may still be heard.
+    if (starts && withSound_ && clockIsStopped()) listener_.emplace();
   }
   void jump(TimeValue time) {
     expectNoSoundTwice();
