@@ -74,8 +74,8 @@ ErrorCode beginCodecScreenAccess(Sequence& sequence, PixelMap* out, std::uint8_t
   const bool failed =
       result == surfaceRefusedError || result == noNativeWindowNotice || result == surfaceLostError;
   if (failed || asked || !direct) return result;
-  const ErrorCode change = changeSinceLastFrame(sequence);
-  return change != noError ? change : result;
+  // The lower notice is the graver one: a window that had moved may be covered by now.
+  return std::min(result, changeSinceLastFrame(sequence));
 }
 
 ErrorCode endCodecScreenAccess(Sequence& sequence, std::uint8_t flags) {

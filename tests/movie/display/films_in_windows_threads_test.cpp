@@ -138,6 +138,23 @@ TEST_P(EachHome, TakesItsFilmAlongAndLeavesNothingBehind) {
   EXPECT_EQ(desktop::picture().pixels, before.pixels);
 }
 
+TEST_P(EachHome, LeavesNothingWhereItMovedAndHid) {
+  addFilm(movie, "cvid"_4cc);
+  const TestWindow host({60, 60, 360, 460});
+  dispatchMessages();
+  const desktop::Image before = desktop::picture();
+  const ClientWindow window(80, 100, GetParam().flags,
+                            GetParam().isChild ? host.native() : nullptr);
+  play(window.port);
+  moveTo(window.native, 180, 150);
+  CycleScreenAccess(window.port);  // its port has followed, and no frame has been drawn there
+  ShowWindow(window.native, SW_HIDE);
+  dispatchMessages();
+  letTimePass(200);
+  EXPECT_EQ(desktop::picture().pixels, before.pixels);
+  MovieSetPortAndDevice(movie, host, nullptr);
+}
+
 TEST_P(EachHome, IsDrawnAgainOnceItsWindowShowsAgain) {
   addFilm(movie, rawCodecType);
   const TestWindow host({60, 60, 360, 460});
