@@ -255,7 +255,7 @@ class PlayingFilm {
   void paintInto(Image& screen, const std::vector<HWND>& owners, int tolerance) {
     const Image shown = screen;
     const TimeValue now = MovieGetTime(movie, nullptr);
-    const TimeValue near = 1 + MovieGetTimeScale(movie) / 333;  // at rate 1.5
+    const TimeValue near = MovieGetTimeScale(movie) * 3 / 2 / 200;  // at the highest rate
     for (const TimeValue time : {now, now - near, now + near, now}) {
       paintStill(screen, owners, stills_.at(std::clamp(time, 0, MovieGetDuration(movie))));
       if (areAlike(screen, shown, tolerance)) return;
