@@ -11,8 +11,8 @@
 
 namespace lumenfold {
 
-/// While it lives, resources are looked for in the library's own file alone: a document that is open
-/// may have some with the same ids.
+/// While it lives, resources are looked for in the library's own file alone: a document that is
+/// open may have some with the same ids.
 class OwnResourcesScope {
  public:
   OwnResourcesScope() {
