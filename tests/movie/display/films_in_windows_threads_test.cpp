@@ -105,7 +105,12 @@ struct Home {
   std::uint32_t flags;
   bool isChild;
 };
-class EachHome : public FilmInWindow, public testing::WithParamInterface<Home> {};
+class EachHome : public FilmInWindow, public testing::WithParamInterface<Home> {
+ protected:
+  static ClientWindow openWindow(const TestWindow& host) {
+    return ClientWindow(80, 100, GetParam().flags, GetParam().isChild ? host.native() : nullptr);
+  }
+};
 INSTANTIATE_TEST_SUITE_P(, EachHome,
                          testing::Values(Home{"Subclassed", 0, false},
                                          Home{"Clients", attachAsClientWindow, false},
@@ -120,8 +125,7 @@ TEST_P(EachHome, TakesItsFilmAlongAndLeavesNothingBehind) {
   dispatchMessages();
   const desktop::Image before = desktop::picture();
   {
-    const ClientWindow window(80, 100, GetParam().flags,
-                              GetParam().isChild ? host.native() : nullptr);
+    const ClientWindow window = openWindow(host);
     play(window.port);
     for (int step = 1; step < 12; ++step) {
       moveTo(window.native, 80 + step * 13, 100 + step * 7);
@@ -143,8 +147,7 @@ TEST_P(EachHome, LeavesNothingWhereItMovedAndHid) {
   const TestWindow host({60, 60, 360, 460});
   dispatchMessages();
   const desktop::Image before = desktop::picture();
-  const ClientWindow window(80, 100, GetParam().flags,
-                            GetParam().isChild ? host.native() : nullptr);
+  const ClientWindow window = openWindow(host);
   play(window.port);
   moveTo(window.native, 180, 150);
   CycleScreenAccess(window.port);  // its port has followed, and no frame has been drawn there
@@ -158,8 +161,7 @@ TEST_P(EachHome, LeavesNothingWhereItMovedAndHid) {
 TEST_P(EachHome, IsDrawnAgainOnceItsWindowShowsAgain) {
   addFilm(movie, rawCodecType);
   const TestWindow host({60, 60, 360, 460});
-  const ClientWindow window(80, 100, GetParam().flags,
-                            GetParam().isChild ? host.native() : nullptr);
+  const ClientWindow window = openWindow(host);
   MovieSetPortAndDevice(movie, window.port, nullptr);
   TaskMovies(movie, 0);
   ShowWindow(window.native, SW_HIDE);
