@@ -181,9 +181,8 @@ ErrorCode unregisterComponent(ComponentReference reference) {
   }
   if (!removeRecord(*record)) return badComponentError;
   const FourCharacterCode type = record->type;
-  if (const auto kind = manager.trustedCounts.find(kindOf(*record));
-      !isFromDocument(*record) && --kind->second == 0)
-    manager.trustedCounts.erase(kind);
+  if (!isFromDocument(*record) && --manager.trustedCounts[kindOf(*record)] == 0)
+    manager.trustedCounts.erase(kindOf(*record));
   freeRecord(*record);
   countChange(type);
   return noError;

@@ -1,6 +1,5 @@
 #include "handlers/playing_handler.h"
 
-#include <lumenfold/media.h>
 #include <lumenfold/movie_display.h>
 #include <lumenfold/movie_searches.h>
 #include <lumenfold/movies.h>

@@ -27,8 +27,7 @@ inline ErrorCode loadData(const DataLoadingProcRecord& loader, const std::uint8_
   return fails ? codecLoadingError : noError;
 }
 
-/// How many of the bytes that were loaded at `data` are the image's. Where its end isn't known,
-/// all.
+/// How many of so many bytes from `data` on are the image's. Where its end isn't known, all.
 inline std::int64_t loadedBytes(const DataLoadingProcRecord& loader, const std::uint8_t* data,
                                 std::int64_t count) {
   const DataWindow* window = DataWindow::behind(loader);

@@ -2,7 +2,7 @@
 // places in every row, which are worked out once:
 //
 //   const WideColumns wide(blit, columns);
-//   if (wide) wide.draw<LayoutBgra>(first, second, to, dither);   // for each row
+//   if (wide) wide.draw<LayoutBgra>(first, second, dither, to);   // for each row
 #pragma once
 
 #include <lumenfold/platform/processor.h>
@@ -81,8 +81,8 @@ class WideColumns {
     if (lastColumn < columns.first) return false;
     count_ = (columns.end - columns.first + size - 1) / size;
     vectors_.reset(new (std::nothrow) Vector[static_cast<std::size_t>(count_)]);
+    if (!vectors_) return false;
     for (int i = 0; i < count_; ++i) {
-      if (!vectors_) return false;
       Vector& vector = vectors_[i];
       vector.column = std::min(columns.first + i * size, lastColumn);  // it may overlap
       vector.ditherPlace = (vector.column - groups.first) & 3;

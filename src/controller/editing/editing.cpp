@@ -241,7 +241,7 @@ std::int32_t paste(Controller& c, Movie source) {
   const Span selection = selectionOf(c);
   if (!(modifiers & shift)) {
     select(c, {currentTime(c), 0});
-  } else if (selectionOf(c).duration == 0) {
+  } else if (selection.duration == 0) {
     select(c, {0, c.duration});
   }
   if (const ErrorCode error = rememberForUndo(c, selection)) return error;

@@ -6,7 +6,6 @@
 #include <lumenfold/movie_files.h>
 
 #include "handlers/handler_tools.h"
-#include "movie/files/data_references.h"
 
 namespace lumenfold {
 

@@ -1,5 +1,7 @@
 #include "handlers/data/read_files.h"
 
+#include <map>
+
 #include "handlers/data/data_tools.h"
 
 namespace lumenfold {

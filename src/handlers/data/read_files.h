@@ -4,7 +4,6 @@
 
 #include <lumenfold/files.h>
 
-#include <map>
 #include <memory>
 #include <optional>
 #include <vector>

@@ -4,6 +4,7 @@
 
 #include "handlers/atom_tools.h"
 #include "handlers/data/data_tools.h"
+#include "movie/files/data_references.h"
 
 namespace lumenfold {
 namespace {

@@ -4,6 +4,7 @@
 
 #include "handlers/data/data_tools.h"
 #include "handlers/standard/standard_handler.h"
+#include "movie/files/data_references.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold {

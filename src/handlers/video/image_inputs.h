@@ -38,14 +38,6 @@ struct QueuedInputImage : QueueElement {
   CodecCompletionProc completion;
 };
 
-/// Of at least so many bytes, which may be new ones. False without memory.
-inline bool makeRoom(OwnedBlock& block, std::int32_t size) {
-  if (block && size <= GetPointerBlockSize(block.get())) return true;
-  block.reset();
-  block = newBlock(size);
-  return block != nullptr;
-}
-
 class ImageInput {
  public:
   explicit ImageInput(std::int32_t destination);

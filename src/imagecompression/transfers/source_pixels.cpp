@@ -12,10 +12,6 @@ int edgeSlack(const TransformMatrix& matrix, int matrixClass) {
   return matrixClass < linearKind || turnsByQuarter ? 2 : 0;
 }
 
-constexpr FixedPoint asFixed(Fraction value) {
-  return static_cast<FixedPoint>((std::int64_t{value} + 0x2000) >> 14);
-}
-
 constexpr std::int64_t beyond(FixedPoint edge, FixedPoint a, FixedPoint b) {
   return std::int64_t{edge} + magnitude(a) + magnitude(b) + fixedOne;
 }
@@ -43,7 +39,8 @@ SourcePixels::SourcePixels(const TransformMatrix& inverse, const FixedRectangle&
                            const Rectangle& source, const Rectangle& destination)
     : x_(inverse.m[0][0], inverse.m[1][0], inverse.m[2][0], bounds),
       y_(inverse.m[0][1], inverse.m[1][1], inverse.m[2][1], bounds),
-      w_(asFixed(inverse.m[0][2]), asFixed(inverse.m[1][2]), asFixed(inverse.m[2][2]), bounds),
+      w_(FractionToFixed(inverse.m[0][2]), FractionToFixed(inverse.m[1][2]),
+         FractionToFixed(inverse.m[2][2]), bounds),
       columns_(bounds.left, beyond(bounds.right, inverse.m[0][0], inverse.m[0][1]),
                destination.left, destination.right),
       rows_(bounds.top, beyond(bounds.bottom, inverse.m[1][0], inverse.m[1][1]), destination.top,

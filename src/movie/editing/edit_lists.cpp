@@ -42,6 +42,16 @@ void split(TrackRecord& track, std::size_t index, TimeValue offset) {
   track.cachedEdit = {};
 }
 
+/// Makes an edit begin at a time within a list that fits, and answers its index from 0; at the end,
+/// the number of edits.
+std::size_t cutAt(TrackRecord& track, TimeValue time) {
+  if (time >= track.header.duration) return track.edits.size();
+  const PlacedEdit edit = editAt(track, time);
+  if (edit.start == time) return edit.index;
+  split(track, edit.index, time - edit.start);
+  return edit.index + 1;
+}
+
 bool continues(const TrackRecord& track, const EditEntry& edit, const EditEntry& next) {
   if (isEmpty(edit) || isEmpty(next)) return isEmpty(edit) && isEmpty(next);
   return edit.rate == next.rate && mediaTimeAfter(track, edit, edit.duration) == next.mediaTime;
@@ -195,14 +205,6 @@ void fitEditsToTrack(TrackRecord& track) {
   if (!edits.empty())
     edits.back().duration = static_cast<TimeValue>(edits.back().duration - excess);
   track.cachedEdit = {};
-}
-
-std::size_t cutAt(TrackRecord& track, TimeValue time) {
-  if (time >= track.header.duration) return track.edits.size();
-  const PlacedEdit edit = editAt(track, time);
-  if (edit.start == time) return edit.index;
-  split(track, edit.index, time - edit.start);
-  return edit.index + 1;
 }
 
 std::pair<std::size_t, std::size_t> cutOut(TrackRecord& track, TimeValue start, TimeValue end) {

@@ -41,9 +41,6 @@ std::vector<EditPiece> piecesOf(TrackRecord& track, TimeValue start, TimeValue e
 /// Makes the durations add up to the track's, without changing what it shows. Whoever changes the
 /// list does this first.
 void fitEditsToTrack(TrackRecord& track);
-/// Makes an edit begin at a time within a list that fits, and answers its index from 0; at the end,
-/// the number of edits.
-std::size_t cutAt(TrackRecord& track, TimeValue time);
 /// Cuts at both ends of a span, and answers its first edit and the one behind it. What follows
 /// begins where the uncut edit had it at that time: it isn't rounded twice.
 std::pair<std::size_t, std::size_t> cutOut(TrackRecord& track, TimeValue start, TimeValue end);

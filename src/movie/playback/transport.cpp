@@ -36,7 +36,7 @@ void followRate(TimeCallback, Word reference) {
   tellEnabledTracks(movie, MediaHandlerSetRate, effective);
 }
 
-/// Without a callback the jump is the movie's own, and it knows whether the display is stale.
+/// Without a callback the jump is the movie's own, and its display stays for as long as it holds.
 void followJump(TimeCallback callback, Word reference) {
   MovieRecord& movie = *fromWord<MovieRecord*>(reference);
   watch(movie.jumpCallback, followJump, movie);

@@ -3,14 +3,11 @@
 #include <dlfcn.h>
 
 #include <cstdlib>
-#include <mutex>
 #include <optional>
 #include <string_view>
 
 namespace lumenfold::platform::host {
 namespace {
-
-constinit std::mutex subsystemsMutex;  // SDL counts their users without one
 
 std::optional<Sdl> load() {
   void* const library = dlopen("libSDL2-2.0.so.0", RTLD_NOW | RTLD_LOCAL);
@@ -26,16 +23,6 @@ std::optional<Sdl> load() {
 }
 
 }  // namespace
-
-bool Sdl::start(Uint32 subsystem) const {
-  const std::lock_guard lock(subsystemsMutex);
-  return InitSubSystem(subsystem) == 0;
-}
-
-void Sdl::stop(Uint32 subsystem) const {
-  const std::lock_guard lock(subsystemsMutex);
-  QuitSubSystem(subsystem);
-}
 
 bool isWanted() {
   const char* const choice = std::getenv("LUMENFOLD_DESKTOP");

@@ -21,10 +21,6 @@ struct Sdl {
 #define LUMENFOLD_DECLARE(name) decltype(&SDL_##name) name;
   LUMENFOLD_SDL_ROUTINES(LUMENFOLD_DECLARE)
 #undef LUMENFOLD_DECLARE
-
-  /// Any thread may. It waits for others that do, so start nothing here that may hang.
-  bool start(Uint32 subsystem) const;
-  void stop(Uint32 subsystem) const;
 };
 
 /// False with LUMENFOLD_DESKTOP=memory: nothing is to be seen or heard.

@@ -136,7 +136,7 @@ const Sdl* startVideo() {
   found->SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
   found->SetHint(SDL_HINT_VIDEO_X11_NET_WM_BYPASS_COMPOSITOR, "0");
   found->SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
-  if (!found->start(SDL_INIT_VIDEO)) {
+  if (found->InitSubSystem(SDL_INIT_VIDEO) != 0) {
     complain(found->GetError());
     return nullptr;
   }
@@ -145,7 +145,7 @@ const Sdl* startVideo() {
   if (driver != "wayland") found->SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
   if (driver != "offscreen" && driver != "dummy") return found;
   if (!std::getenv("SDL_VIDEODRIVER")) complain("No display answers");
-  found->stop(SDL_INIT_VIDEO);
+  found->QuitSubSystem(SDL_INIT_VIDEO);
   return nullptr;
 }
 

@@ -2,7 +2,6 @@
 // the box is a row of cells, as wide as the box however many columns there are.
 
 #include <lumenfold/component_tables.h>
-#include <lumenfold/events.h>
 
 #include <vector>
 

@@ -2,7 +2,6 @@
 
 #include "toolbox/text_edit/selecting.h"
 
-#include <lumenfold/events.h>
 #include <lumenfold/os_utilities.h>
 #include <lumenfold/platform/clock.h>
 #include <lumenfold/text_utilities.h>

@@ -1,7 +1,6 @@
 #include "toolbox/text_edit/showing.h"
 
 #include <lumenfold/colors.h>
-#include <lumenfold/events.h>
 #include <lumenfold/os_utilities.h>
 #include <lumenfold/shapes.h>
 

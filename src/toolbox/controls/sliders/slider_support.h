@@ -1,7 +1,6 @@
 // What the two sliders share.
 #pragma once
 
-#include <lumenfold/events.h>
 #include <lumenfold/offscreen.h>
 #include <lumenfold/shapes.h>
 #include <lumenfold/text_drawing.h>
