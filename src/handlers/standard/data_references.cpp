@@ -1,10 +1,11 @@
 // The standard handler's data references, and the data handlers behind them.
+#include "movie/files/data_references.h"
+
 #include <lumenfold/media.h>
 #include <lumenfold/movie_clients.h>
 
 #include "handlers/data/data_tools.h"
 #include "handlers/standard/standard_handler.h"
-#include "movie/files/data_references.h"
 #include "storage/byte_order.h"
 
 namespace lumenfold {
