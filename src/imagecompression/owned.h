@@ -13,7 +13,7 @@
 namespace lumenfold {
 
 struct BlockDisposer {
-  void operator()(std::uint8_t* block) const { DisposePointerBlock(block); }
+  void operator()(void* block) const { DisposePointerBlock(block); }
 };
 using OwnedBlock = std::unique_ptr<std::uint8_t, BlockDisposer>;
 

@@ -8,6 +8,7 @@
 #include "drawing/geometry/rectangles.h"
 #include "frame/memory.h"
 #include "imagecompression/format_lists.h"
+#include "imagecompression/owned.h"
 
 namespace lumenfold::jpeg {
 namespace {
@@ -89,10 +90,19 @@ Source::Loader loaderOf(const DataLoadingProcRecord* loading) {
   };
 }
 
+/// Pages that no scan touches cost nothing, but all count in the memory budget.
+std::shared_ptr<StoredBlock[]> newBlocks(std::size_t count) {
+  constexpr std::size_t mostBlocks = (std::size_t{1} << 30) / sizeof(StoredBlock);
+  if (count > mostBlocks) return nullptr;
+  const auto size = static_cast<std::int32_t>(count * sizeof(StoredBlock));
+  return std::unique_ptr<StoredBlock[], BlockDisposer>(
+      static_cast<StoredBlock*>(AllocateClearedPointer(size)));
+}
+
 // ---- What the description says
 
 std::unique_ptr<Decoder> newDecoder(const Codec& codec, ImageDescription** description) {
-  auto decoder = std::make_unique<Decoder>(codec.subtype.wrapping, codec.standard);
+  auto decoder = std::make_unique<Decoder>(codec.subtype.wrapping, codec.standard, newBlocks);
   if (codec.isMotion() && description)
     decoder->setSharedHeaders({extensionBytesOf(description, "mjqt"_4cc),
                                extensionBytesOf(description, "mjht"_4cc), (*description)->width,

@@ -25,15 +25,10 @@ StoredBlock& Decoder::storedBlock(int component, int column, int row) {
 }
 
 ErrorCode Decoder::readProgressiveScans() {
-  constexpr std::size_t mostBlocks = (std::size_t{1} << 30) / sizeof(StoredBlock);
   const std::size_t mcus = std::size_t{1} * frame_.mcusAcross() * frame_.mcusDown();
   if (mcus == 0) return badCodecDataError;
   for (std::size_t i = 0; i < frame_.components.size(); ++i) {
-    const std::size_t blocks = mcus * frame_.components[i].sampling.blocks();
-    // Pages that no scan touches cost nothing, but all count in the memory budget.
-    if (blocks <= mostBlocks)
-      stored_[i].reset(static_cast<StoredBlock*>(
-          AllocateClearedPointer(static_cast<std::int32_t>(blocks * sizeof(StoredBlock)))));
+    stored_[i] = newBlocks_(mcus * frame_.components[i].sampling.blocks());
     if (!stored_[i]) return memoryFullError;
   }
   SeenTables seen;

@@ -4,8 +4,6 @@
 //   if (decoder.readHeaders() == noError) decoder.draw(target, {});   // or band after band
 #pragma once
 
-#include <lumenfold/memory.h>
-
 #include <memory>
 
 #include "codecs/jpeg/mcu_painter.h"
@@ -22,8 +20,10 @@ class Decoder {
  public:
   /// Is told how many lines of a band are done; false stops.
   using Progress = std::function<bool(int lines)>;
+  /// Blocks of zeros for a progressive image; null when there is no memory for so many.
+  using NewBlocks = std::function<std::shared_ptr<StoredBlock[]>(std::size_t count)>;
 
-  Decoder(Wrapping wrapping, const StandardTables& standard);
+  Decoder(Wrapping wrapping, const StandardTables& standard, NewBlocks newBlocks);
   Decoder(const Decoder&) = delete;
 
   void setSharedHeaders(SharedHeaders shared) { shared_ = std::move(shared); }
@@ -45,9 +45,6 @@ class Decoder {
   void endImage();
 
  private:
-  struct Free {
-    void operator()(StoredBlock* blocks) const { DisposePointerBlock(blocks); }
-  };
   struct SeenTables {
     bool quant = false, huffman = false;
   };
@@ -72,6 +69,7 @@ class Decoder {
 
   const Wrapping wrapping_;
   const StandardTables standard_;
+  const NewBlocks newBlocks_;
   SharedHeaders shared_;
   Tables tables_;
   std::array<HuffmanTable, 2> standardDc_, standardAc_;  // made when a scan names no table
@@ -83,7 +81,7 @@ class Decoder {
   std::uint64_t fieldStart_ = 0;
   int restartInterval_ = 0, untilRestart_ = 0;
   int nextMcuRow_ = 0;
-  std::array<std::unique_ptr<StoredBlock[], Free>, 3> stored_;  // of a progressive image
+  std::array<std::shared_ptr<StoredBlock[]>, 3> stored_;  // of a progressive image
 };
 
 }  // namespace lumenfold::jpeg

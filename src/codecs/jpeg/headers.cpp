@@ -4,8 +4,8 @@
 
 namespace lumenfold::jpeg {
 
-Decoder::Decoder(Wrapping wrapping, const StandardTables& standard)
-    : wrapping_(wrapping), standard_(standard) {
+Decoder::Decoder(Wrapping wrapping, const StandardTables& standard, NewBlocks newBlocks)
+    : wrapping_(wrapping), standard_(standard), newBlocks_(std::move(newBlocks)) {
   useStandardQuantisers();
 }
 
