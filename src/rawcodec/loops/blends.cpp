@@ -14,35 +14,7 @@ using Source = const std::uint8_t*;
 using Target = std::uint8_t*;
 using Dithering = const std::uint32_t*;
 
-constexpr std::uint32_t opaque = 255;
-constexpr std::uint32_t fiveBitDivisor = 2047;  // from a sum of products of bytes
-
 constexpr std::uint32_t component(std::uint32_t color, int n) { return color >> 8 * n & 0xFF; }
-
-/// What a source component brings into the sum, times 255.
-template <int Mode>
-constexpr std::uint32_t share(std::uint32_t source, std::uint32_t alpha) {
-  if (Mode == straightAlphaMode) return source * alpha;
-  if (Mode == whiteAlphaMode) return (std::max(source + alpha, opaque) - opaque) * 255;
-  return source * 255;
-}
-
-/// A 5-5-5 colour from what `make` says for blue (0), green and red.
-template <typename Make>
-std::uint16_t pack555(Make make) {
-  return static_cast<std::uint16_t>(make(0) | make(1) << 5 | make(2) << 10);
-}
-
-/// Over a colour of three bytes.
-template <int Mode>
-std::uint16_t blendTo555(std::uint32_t source, std::uint32_t under) {
-  const std::uint32_t alpha = source >> 24;
-  if (alpha == opaque) return cutTo555(source);
-  return pack555([&](int n) {
-    const auto sum = share<Mode>(component(source, n), alpha) + component(under, n) * (255 - alpha);
-    return std::min(sum / fiveBitDivisor, 31u);
-  });
-}
 
 // ---- Alpha into 32 bits ------------------------------------------------------------------------
 
@@ -109,6 +81,58 @@ void blendWeighted(Source from, Target to, int count, const BandColors& colors, 
 
 // ---- Alpha into fewer bits ---------------------------------------------------------------------
 
+// In 16 bits and without branches, so that the compiler makes vectors of the loops.
+using Half = std::uint16_t;
+
+struct ColorHalves {
+  Half greenBlue, alphaRed;
+};
+
+constexpr ColorHalves halvesOf(std::uint32_t color) {
+  return {static_cast<Half>(color), static_cast<Half>(color >> 16)};
+}
+constexpr ColorHalves halvesFrom555(Half color) {
+  return {static_cast<Half>((color & 0x3E0) << 6 | (color & 0x1F) << 3),
+          static_cast<Half>(color >> 7 & 0xF8)};
+}
+
+/// Bytes become five bits. What is opaque counts 256 times, which only cuts its lowest bits off.
+template <int Mode>
+constexpr Half blendInto5(Half source, Half under, Half alpha) {
+  constexpr Half divisor = 2047, most = 31 * divisor;
+  const Half rest = 255 - alpha, whole = alpha == 255;
+  const Half share = Mode == straightAlphaMode ? source * (alpha + whole)
+                     : Mode == blackAlphaMode  ? source * (255 + whole)
+                     : source > rest           ? (source - rest) * (255 + whole)
+                                               : 0;
+  const Half sum = share + under * rest;
+  const bool tooLarge = Mode == blackAlphaMode && (sum < share || sum > most);
+  return (tooLarge ? most : sum) / divisor;
+}
+
+/// Straight alpha over an indexed pixel works in five bits throughout.
+constexpr Half blendWithin5(Half source, Half under, Half alpha) {
+  return static_cast<Half>(source / 8 * alpha + under / 8 * (255 - alpha)) / 255;
+}
+
+template <auto Blend>
+constexpr Half blendTo555(ColorHalves source, ColorHalves under) {
+  const Half alpha = source.alphaRed >> 8;
+  return static_cast<Half>(Blend(source.greenBlue & 255, under.greenBlue & 255, alpha) |
+                           Blend(source.greenBlue >> 8, under.greenBlue >> 8, alpha) << 5 |
+                           Blend(source.alphaRed & 255, under.alphaRed & 255, alpha) << 10);
+}
+
+template <int Mode, typename Layout>
+void blend16(Source from, Target to, int count, const BandColors&, Dithering) {
+  for (int i = 0; i < count; ++i, from += 4, to += 2) {
+    const ColorHalves source{loadPixel<Half>(from), loadPixel<Half>(from + 2)};
+    const Half under = loadPixel<Half>(to);
+    const Half blended = blendTo555<blendInto5<Mode>>(source, halvesFrom555(Layout::decode(under)));
+    storePixel(to, source.alphaRed >> 8 ? Layout::encode(blended) : under);
+  }
+}
+
 template <typename Blend>
 void forEachVisible(Source from, int count, Blend blend) {
   for (int i = 0; i < count; ++i) {
@@ -117,28 +141,15 @@ void forEachVisible(Source from, int count, Blend blend) {
   }
 }
 
-template <int Mode, typename Layout>
-void blend16(Source from, Target to, int count, const BandColors&, Dithering) {
-  forEachVisible(from, count, [&](int i, std::uint32_t source) {
-    const std::uint32_t under = paddedFrom555(Layout::decode(loadPixel<std::uint16_t>(to + 2 * i)));
-    storePixel(to + 2 * i, Layout::encode(blendTo555<Mode>(source, under)));
-  });
-}
-
-/// Straight alpha over an indexed pixel works in five bits throughout.
-std::uint16_t blendInFiveBits(std::uint32_t source, std::uint32_t under) {
-  const std::uint32_t alpha = source >> 24;
-  return pack555([&](int n) {
-    return (component(source, n) / 8 * alpha + component(under, n) / 8 * (255 - alpha)) / 255;
-  });
-}
-
 template <int Mode>
 void blendIndexed(Source from, Target to, int count, const BandColors& colors, Dithering shifts) {
-  constexpr auto blend = Mode == straightAlphaMode ? blendInFiveBits : blendTo555<Mode>;
-  forEachVisible(from, count, [&](int i, std::uint32_t source) {
-    const std::uint32_t cell = colors.colorLookup[blend(source, colors.palette[to[i]]) >> 1];
-    to[i] = static_cast<std::uint8_t>(cell >> shifts[i]);
+  constexpr auto blend = Mode == straightAlphaMode ? blendWithin5 : blendInto5<Mode>;
+  std::array<Half, longestRun> blended;
+  for (int i = 0; i < count; ++i)
+    blended[i] = blendTo555<blend>(halvesOf(loadPixel<std::uint32_t>(from + 4 * i)),
+                                   halvesOf(colors.palette[to[i]]));
+  forEachVisible(from, count, [&](int i, std::uint32_t) {
+    to[i] = static_cast<std::uint8_t>(colors.colorLookup[blended[i] >> 1] >> shifts[i]);
   });
 }
 
