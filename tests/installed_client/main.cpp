@@ -1,12 +1,20 @@
-#include <lumenfold/lumenfold.h>
+// A client of the installed library: it asks the extension file beside it to greet whom its own
+// resources name.
+
+#include "extension/echo.h"
 
 using namespace lumenfold;
 
 int main() {
   if (LibraryInitialize(0) != 0) return 1;
-  const Handle block = AllocateHandle(100);
-  const bool hasResources = LoadResourceById("fttl"_4cc, -19071) != nullptr;
-  const bool works = GetHandleLength(block) == 100 && hasResources;
+  OpenResourceFileByName(CountedString("/proc/self/exe"));
+  CountedString name, greeting;
+  GetIndexedStringResource(name, 128, 1);
+  const InstanceReference echo = OpenFirstMatchingInstance("echo"_4cc, "test"_4cc);
+  const bool greeted =
+      EchoText(echo, name, greeting) == noError && greeting.view() == "Hello, reader";
+  CloseComponentInstance(echo);
+  const bool hasItsOwnResources = LoadResourceById("fttl"_4cc, -19071) != nullptr;
   LibraryTerminate();
-  return works ? 0 : 1;
+  return greeted && hasItsOwnResources ? 0 : 1;
 }

@@ -1,4 +1,4 @@
-// resource_compiler FILE SOURCE...: puts the compiled sources behind the contents of the file.
+// The command line of the resource compiler.
 
 #include <fstream>
 #include <iostream>
@@ -8,6 +8,12 @@
 
 using namespace lumenfold::resource_compiler;
 
+static constexpr char usage[] =
+    R"(usage: lumenfold_resource_compiler FILE SOURCE...
+
+Compiles resources from their readable sources, and puts them behind the contents of FILE, a program
+or a shared library that is linked already. Resources that an earlier run has put there give way.)";
+
 static std::string readFile(const std::string& name) {
   std::ifstream file(name, std::ios::binary);
   if (!file) throw SourceError(name + ": can't be read");
@@ -15,7 +21,11 @@ static std::string readFile(const std::string& name) {
 }
 
 int main(int count, char** arguments) try {
-  if (count < 2) throw SourceError("usage: resource_compiler FILE SOURCE...");
+  if (count == 2 && std::string_view(arguments[1]) == "--help") {
+    std::cout << usage << '\n';
+    return 0;
+  }
+  if (count < 3) throw SourceError(usage);
   ResourceCompiler compiler;
   for (int i = 2; i < count; ++i) compiler.compile(arguments[i], readFile(arguments[i]));
   const std::string target = arguments[1], contents = readFile(target);

@@ -1,10 +1,10 @@
 // The screen's memory through DirectDraw: the library's own object and surface, or a client's.
 
+#include <lumenfold/platform/direct_draw.h>
 #include <lumenfold/platform/windows.h>
 
 #include "drawing/screen/screen_surfaces.h"
 #include "frame/operations.h"
-#include "platform/gdi/direct_draw.h"
 #include "platform/system/modules.h"
 
 namespace lumenfold {

@@ -1,4 +1,4 @@
-#include "platform/gdi/direct_draw.h"
+#include <lumenfold/platform/direct_draw.h>
 
 #include <atomic>
 

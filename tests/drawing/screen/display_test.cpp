@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 #include <lumenfold/platform/desktop.h>
+#include <lumenfold/platform/direct_draw.h>
 #include <lumenfold/platform/gdi.h>
 #include <lumenfold/platform/windows.h>
 
@@ -14,7 +15,6 @@
 #include "drawing/ports/drawing_state.h"
 #include "drawing/screen/screen_access.h"
 #include "frame/hooks.h"
-#include "platform/gdi/direct_draw.h"
 #include "support/test_windows.h"
 
 using namespace lumenfold;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <lumenfold/platform/desktop.h>
+#include <lumenfold/platform/direct_draw.h>
 #include <lumenfold/platform/gdi.h>
 #include <lumenfold/platform/input.h>
 #include <lumenfold/platform/windows.h>
@@ -11,7 +12,6 @@
 #include <filesystem>
 
 #include "platform/gdi/dci.h"
-#include "platform/gdi/direct_draw.h"
 #include "platform/gdi/printer.h"
 #include "platform/system/modules.h"
 #include "platform/user/screen_copy.h"

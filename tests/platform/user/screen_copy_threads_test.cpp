@@ -2,13 +2,13 @@
 
 #include <gtest/gtest.h>
 #include <lumenfold/platform/desktop.h>
+#include <lumenfold/platform/direct_draw.h>
 #include <lumenfold/platform/windows.h>
 
 #include <algorithm>
 #include <atomic>
 #include <thread>
 
-#include "platform/gdi/direct_draw.h"
 #include "platform/system/modules.h"
 #include "platform/user/screen_copy.h"
 #include "support/native_windows.h"

@@ -1,4 +1,5 @@
-// Direct access to the screen's memory: "DirectDrawCreate" of the module "ddraw.dll".
+// Direct access to the screen's memory. The operations of <lumenfold/display.h> that take a
+// client's own object or surface mean these interfaces.
 #pragma once
 
 #include <lumenfold/platform/gdi_types.h>
@@ -66,7 +67,7 @@ class IDirectDraw {
   ~IDirectDraw() = default;
 };
 
-/// What GetProcAddress finds under "DirectDrawCreate". Only the default driver (null) exists.
+/// "DirectDrawCreate" of the module "ddraw.dll". Only the default driver (null) exists.
 using DirectDrawCreateProcedure = std::int32_t (*)(const void* driver, IDirectDraw** object,
                                                    void* aggregate);
 
