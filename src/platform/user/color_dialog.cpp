@@ -85,15 +85,22 @@ class ColorDialog final : public ModalWindow {
     InvalidateRect(window(), &sample, false);
   }
 
+  std::string textOf(int channel) const {
+    char text[32] = {};
+    GetWindowTextA(numbers_[channel], text, sizeof text);
+    return text;
+  }
+
+  /// A field that shows it already keeps its caret.
   void showNumber(int channel) const {
-    SetWindowTextA(numbers_[channel], std::to_string(color_ >> 8 * channel & 0xFF).c_str());
+    const std::string number = std::to_string(color_ >> 8 * channel & 0xFF);
+    if (textOf(channel) != number) SetWindowTextA(numbers_[channel], number.c_str());
   }
 
   /// The field keeps what is typed until it is left.
   void readNumber(int channel) {
-    char text[8] = {};
-    GetWindowTextA(numbers_[channel], text, sizeof text);
-    const auto typed = static_cast<COLORREF>(std::clamp(std::atoi(text), 0, 255));
+    const long number = std::strtol(textOf(channel).c_str(), nullptr, 10);
+    const auto typed = static_cast<COLORREF>(std::clamp(number, 0L, 255L));
     const int shift = 8 * channel;
     const COLORREF color = (color_ & ~(0xFFu << shift)) | typed << shift;
     if (color != color_) show(color);

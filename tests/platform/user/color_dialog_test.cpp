@@ -2,6 +2,7 @@
 #include <lumenfold/lumenfold.h>
 
 #include "support/desktop_user.h"
+#include "support/test_windows.h"
 
 using namespace lumenfold;
 
@@ -47,7 +48,7 @@ TEST_F(ColorDialog, AColourIsTypedAsNumbers) {
       {"\n", {0xFFFF, 0x8080, 0}},
       {"18\t52\t86\n", {0x1212, 0x3434, 0x5656}},
       {"999\t-5\tx\n", {0xFFFF, 0, 0}},
-      {"\b\t7\n", {0, 0x0707, 0}},
+      {"\b\t0000000007\n", {0, 0x0707, 0}},
   };
   for (const auto& [typed, expected] : cases) {
     user.type(typed);
@@ -56,6 +57,19 @@ TEST_F(ColorDialog, AColourIsTypedAsNumbers) {
   user.type("18\t52\t86").then([] { EXPECT_TRUE(placeOf(0x123456)) << "the sample"; });
   user.type("\n");
   pick();
+}
+
+void askForFile(platform::HWND window, std::uint32_t, std::uintptr_t timer, std::uint32_t) {
+  platform::KillTimer(window, timer);
+  FileDialogReply reply;
+  OpenFileDialog(nullptr, 0, nullptr, &reply);
+}
+
+TEST_F(ColorDialog, ItGoesOnAfterAnotherDialogThatTheClientOpensMeanwhile) {
+  const TestWindow window({50, 50, 150, 250});
+  const auto openSoon = [&] { platform::SetTimer(window.native(), 1, 1000, askForFile); };
+  user.then(openSoon).type("1").wait(1000).key(platform::VK_ESCAPE).type("8\n");
+  EXPECT_EQ(pick(), (RGBTriple{0x1212, 0x8080, 0})) << "typed before and after";
 }
 
 TEST_F(ColorDialog, ThePromptIsItsTitleAndItStandsAThirdDownTheScreen) {
