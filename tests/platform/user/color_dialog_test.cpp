@@ -70,6 +70,9 @@ TEST_F(ColorDialog, ItGoesOnAfterAnotherDialogThatTheClientOpensMeanwhile) {
   const auto openSoon = [&] { platform::SetTimer(window.native(), 1, 1000, askForFile); };
   user.then(openSoon).type("1").wait(1000).key(platform::VK_ESCAPE).type("8\n");
   EXPECT_EQ(pick(), (RGBTriple{0x1212, 0x8080, 0})) << "typed before and after";
+  user.then([&] { user.press(placeOf(0x00FF00).value()).then(openSoon).wait(1000).release(); });
+  user.wait(100).key(platform::VK_ESCAPE).key(platform::VK_RETURN);
+  EXPECT_EQ(pick(), (RGBTriple{0, 0xFFFF, 0})) << "while the mouse was held down on a colour";
 }
 
 TEST_F(ColorDialog, ThePromptIsItsTitleAndItStandsAThirdDownTheScreen) {

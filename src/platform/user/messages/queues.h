@@ -87,8 +87,8 @@ class InputGrab {
   ~InputGrab();
   InputGrab(const InputGrab&) = delete;
 
-  /// Waits for the thread's next message. None when the window is gone, asked to close, or has been
-  /// disabled: then a dialog has taken the input over.
+  /// Waits for the thread's next message. None when the window is gone or asked to close, or when
+  /// it has been disabled or another one activated: then a dialog has taken the input over.
   std::optional<MSG> next() const;
   /// The same for drags. None too when the button went up in the hands of somebody in between.
   std::optional<MSG> nextWhilePressed() const;

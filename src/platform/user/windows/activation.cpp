@@ -59,6 +59,8 @@ void activate(HWND window, std::uint16_t how) {
   const HWND before = exchange(&Attention::active, window);
   if (before == window) return;
   for (const HWND each : {before, window}) withWindow(each, refreshFrame);
+  // A menu or drag elsewhere is over, or this window would get no input.
+  if (!isOrHolds(window, read(&Attention::grab))) exchange(&Attention::grab, nullptr);
   SendMessageA(before, WM_ACTIVATE, WA_INACTIVE, reinterpret_cast<LPARAM>(window));
   if (GetActiveWindow() != window) return;
   if (window && setApplicationActive(true)) SendMessageA(window, WM_ACTIVATEAPP, 1, 0);
