@@ -8,7 +8,9 @@
 
 namespace lumenfold {
 
-/// Gives a port its pixel values and the thread its device back.
+/// Gives a port its pixel values and the thread its device back; nobody disposes of these
+/// meanwhile. It lies around every pixel that a client sets, so it is quicker than a
+/// CurrentPortScope.
 class DrawingColorsScope {
  public:
   explicit DrawingColorsScope(DrawingPort& port)
@@ -16,11 +18,12 @@ class DrawingColorsScope {
   ~DrawingColorsScope() {
     port_.foregroundValue = fore_;
     port_.backgroundValue = back_;
+    setThreadCurrentDevice(device_);
   }
   DrawingColorsScope(const DrawingColorsScope&) = delete;
 
  private:
-  CurrentDeviceScope device_;
+  GraphicsDevice** const device_ = threadCurrentDevice();
   DrawingPort& port_;
   std::uint32_t fore_, back_;
 };

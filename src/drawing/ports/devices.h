@@ -3,6 +3,7 @@
 
 #include <lumenfold/devices.h>
 
+#include "frame/threads/current_port_scope.h"
 #include "frame/threads/threads.h"
 
 namespace lumenfold {
@@ -18,18 +19,13 @@ inline std::uint16_t resolutionOf(const GraphicsDevice& device) {
   return device.resolution ? device.resolution : usualResolution;
 }
 
-/// Makes the thread's device current again at its end.
+/// Makes a device current for a scope.
 class CurrentDeviceScope {
  public:
-  CurrentDeviceScope() : device_(threadCurrentDevice()) {}
-  explicit CurrentDeviceScope(GraphicsDevice** meanwhile) : CurrentDeviceScope() {
-    setThreadCurrentDevice(meanwhile);
-  }
-  ~CurrentDeviceScope() { setThreadCurrentDevice(device_); }
-  CurrentDeviceScope(const CurrentDeviceScope&) = delete;
+  explicit CurrentDeviceScope(GraphicsDevice** device) { setThreadCurrentDevice(device); }
 
  private:
-  GraphicsDevice** device_;
+  CurrentPortScope before_;
 };
 
 inline bool hasFlag(const GraphicsDevice& device, int bit) { return device.flags >> bit & 1; }

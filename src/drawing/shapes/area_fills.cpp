@@ -154,7 +154,7 @@ class MatchingDevice {
   PixelMap& map() const { return mapOf(device_); }
 
  private:
-  CurrentDeviceScope restore_;
+  CurrentPortScope restore_;
   ColorSearchProc match_;
   GraphicsDevice** device_ = NewGraphicsDevice(0, deviceMode::none);
 };

@@ -100,6 +100,25 @@ TEST_F(Ports, DontReturnAtTheEndOfAScopeWhenReleased) {
   EXPECT_EQ(device, GetMainScreenDevice());
 }
 
+TEST_F(Ports, LeaveNoDeviceBehindWhenAProcedureOfTheClientReleasesThem) {
+  constexpr Rectangle bounds{0, 0, 4, 16};
+  static DrawingPort* world;
+  DrawingPort* image = nullptr;
+  for (DrawingPort** each : {&image, &world})
+    ASSERT_EQ(NewOffscreenWorld(each, 32, &bounds, nullptr, nullptr, 0), noError);
+  SetCurrentPortAndDevice(world, nullptr);
+  SetCurrentPort(image);
+  const auto release = [](RGBTriple*, std::uint32_t* value) -> std::uint8_t {
+    if (world) DisposeOffscreenWorld(std::exchange(world, nullptr));
+    return *value = 1;
+  };
+  std::uint8_t mask[8];
+  const BitmapRecord maskMap{mask, 2, bounds};
+  SeedFillColorBits(&image->bitmap, &maskMap, &bounds, &bounds, 0, 0, release, 0);
+  EXPECT_EQ(GetCurrentDevice(), GetMainScreenDevice());
+  DisposeOffscreenWorld(image);
+}
+
 TEST_F(Ports, AreNotNeededByThreadsThatDraw) {
   std::thread([] {
     DrawingPort* const unset = unsetForThread<DrawingPort>();
