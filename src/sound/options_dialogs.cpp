@@ -5,9 +5,9 @@
 
 #include <charconv>
 
+#include "frame/threads/current_port_scope.h"
 #include "storage/resources/library_resources.h"
 #include "toolbox/dialogs/dialogs.h"
-#include "toolbox/windows/window_port_scope.h"
 
 namespace lumenfold {
 namespace {
@@ -39,7 +39,7 @@ class OptionsDialog {
   void select(std::int16_t item) const { DialogSelectEditText(dialog_, item, 0, INT16_MAX); }
 
  private:
-  const WindowPortScope port_;
+  const CurrentPortScope port_;
   const LibraryResourcesScope resources_;
   ToolboxDialog* const dialog_;
 };

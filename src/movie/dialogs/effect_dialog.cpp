@@ -46,7 +46,7 @@ struct EffectDialog {
       : effects_(std::move(effects)), clientsDescription_(description), options_(options) {}
 
   ~EffectDialog() {
-    const WindowPortScope port;
+    const CurrentPortScope port;
     if (keyboardHook_) platform::UnhookWindowsHookEx(keyboardHook_);
     closeEffect();
     ListDispose(list_);
@@ -55,7 +55,7 @@ struct EffectDialog {
 
   ErrorCode open() {
     using namespace loadDialogFlag;
-    const WindowPortScope port;
+    const CurrentPortScope port;
     const ErrorCode error =
         clientsDescription_
             ? AtomContainerCopySubtree(clientsDescription_, rootAtom, description_.place())

@@ -2,11 +2,11 @@
 #include <lumenfold/dialog_utilities.h>
 #include <lumenfold/file_dialogs.h>
 
+#include "frame/threads/current_port_scope.h"
 #include "movie/dialogs/texts.h"
 #include "movie/files/lost_files.h"
 #include "platform/system/code_page.h"
 #include "storage/resources/library_resources.h"
-#include "toolbox/windows/window_port_scope.h"
 
 namespace lumenfold {
 namespace {
@@ -41,7 +41,7 @@ std::string promptFor(const LostFile& lost, const LibraryResourcesScope& resourc
 }  // namespace
 
 ErrorCode askUserForLostFile(const LostFile& lost, FileSpec* found) {
-  const WindowPortScope port;
+  const CurrentPortScope port;
   const LibraryResourcesScope resources;
   if (resources.error()) return resources.error();
   if (const ErrorCode error = askWhetherToSearch(lost)) return error;

@@ -215,7 +215,7 @@ class RecordingDialog {
     SetPortTextSize(sizeBefore);
   }
 
-  const WindowPortScope port_;
+  const CurrentPortScope port_;
   SoundRecorder& recorder_;
   const ModalFilter filter_;
   const std::uint32_t longest_;  // in seconds

@@ -152,7 +152,7 @@ void noteShowing(ToolboxWindow* dialog) {
 }
 
 std::int16_t DialogModalLoop(ToolboxDialog* dialog, ModalFilter filter) {
-  const WindowPortScope scope;
+  const CurrentPortScope scope;
   const ModalRun run(dialog, filter);
   // What the user did before the dialog showed. Clients run it again for each hit: that is kept.
   if (!std::exchange(listOf(dialog).hasRun, true)) {

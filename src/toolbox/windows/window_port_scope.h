@@ -10,7 +10,7 @@ namespace lumenfold {
 /// Makes a window current for a scope, with the screen's device, unless it is null.
 class WindowPortScope {
  public:
-  explicit WindowPortScope(ToolboxWindow* window = nullptr) {
+  explicit WindowPortScope(ToolboxWindow* window) {
     if (window) SetCurrentPortAndDevice(listedWindow(window), nullptr);
   }
 
