@@ -97,7 +97,6 @@ OwnedColorTable newBarColors(const ButtonColors& colors) {
   OwnedColorTable table(newColorTable(count));
   if (!table) return table;
   (*table)->flags = entriesInIndexOrder;
-  (*table)->lastIndex = count - 1;
   const std::span<ColorEntry> entries = entriesOf(table.get());
   entries.front().color = whiteRGB;
   for (int index = 1; index <= darkEntry; ++index) {

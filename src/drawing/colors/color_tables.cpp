@@ -24,7 +24,11 @@ std::uint32_t newColorSeed() {
 
 ColorLookupTable** newColorTable(int entries) {
   ColorLookupTable** table = newClearedRecord<ColorLookupTable>(colorTableSize(entries));
-  if (!table) setDrawingError(memoryFullError);
+  if (!table) {
+    setDrawingError(memoryFullError);
+    return nullptr;
+  }
+  (*table)->lastIndex = static_cast<std::int16_t>(entries - 1);
   return table;
 }
 
@@ -193,7 +197,6 @@ ColorLookupTable** makeStandardTable(std::int16_t id) {
   (*table)->seed =
       highlighted ? newColorSeed() : static_cast<std::uint32_t>(small ? base - greyIds : base);
   (*table)->flags = entriesInIndexOrder;
-  (*table)->lastIndex = static_cast<std::int16_t>(colors.size() - 1);
   const bool numbered = base > greyIds && base <= greyIds + 8;
   for (std::size_t i = 0; i < colors.size(); ++i)
     (*table)->entries[i] = {static_cast<std::uint16_t>(numbered ? i : 0), colors[i]};

@@ -79,7 +79,7 @@ std::uint32_t newColorSeed();
 constexpr std::int32_t colorTableSize(int entries) {
   return static_cast<std::int32_t>(sizeof(ColorLookupTable) + entries * sizeof(ColorEntry));
 }
-/// Cleared, or null with the memory error as the result.
+/// All black, or null with the memory error as the result.
 ColorLookupTable** newColorTable(int entries);
 
 /// The entries that the table says it has and that lie in its handle.

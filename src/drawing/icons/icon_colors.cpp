@@ -174,7 +174,6 @@ ColorLookupTable** lookOfColors(ColorLookupTable** colors, int depth, const Icon
   if (!table) return nullptr;
   (*table)->seed = newColorSeed();
   (*table)->flags = entriesInIndexOrder;
-  (*table)->lastIndex = static_cast<std::int16_t>(count - 1);
   std::ranges::copy(all, entriesOf(table).begin());
   return table;
 }

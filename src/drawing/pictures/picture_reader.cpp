@@ -110,7 +110,6 @@ static ColorLookupTable** readColorTable() {
   if (!table) return nullptr;
   (*table)->seed = seed < firstOwnSeed ? seed : newColorSeed();
   (*table)->flags = flags;
-  (*table)->lastIndex = last;
   for (int i = 0; i <= last && !failed(); ++i) {
     const auto value = readPicture<std::uint16_t>();
     const auto color = readPicture<RGBTriple>();

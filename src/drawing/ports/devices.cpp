@@ -65,7 +65,7 @@ GraphicsDevice** newBareDevice() {
   }
   InverseColorTable** inverse = newInverseTable();
   PixelMap** map = newClearedRecord<PixelMap>();
-  ColorLookupTable** colors = newColorTable(3);
+  ColorLookupTable** colors = newClearedRecord<ColorLookupTable>(colorTableSize(3));
   PixelMapLink** link = newPixelMapLink();
   ScreenAccessRecord** access = newScreenAccess();
   const Handle cursors[] = {AllocateHandle(0), AllocateHandle(0)};

@@ -50,7 +50,7 @@ void disposePixelMap(PixelMap** map) {
 
 PixelMap** newPixelMap() {
   PixelMap** map = newClearedRecord<PixelMap>();
-  ColorLookupTable** colors = map ? newColorTable(2) : nullptr;
+  ColorLookupTable** colors = map ? newClearedRecord<ColorLookupTable>(colorTableSize(2)) : nullptr;
   PixelMapLink** link = colors ? newPixelMapLink() : nullptr;
   if (!link) {
     destroyRecord(colors);

@@ -183,7 +183,6 @@ ColorLookupTable** readColorTable(BigEndianReader& in) {
   if (!table) return nullptr;
   (*table)->seed = newColorSeed();
   (*table)->flags = flags;
-  (*table)->lastIndex = last;
   for (ColorEntry& entry : entriesOf(table)) {
     entry.value = in.u16();
     entry.color.red = in.u16();

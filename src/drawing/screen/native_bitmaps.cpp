@@ -114,7 +114,6 @@ static ColorLookupTable** readColors(platform::HBITMAP bitmap, platform::HDC con
   ColorLookupTable** table = newColorTable(1 << bits);
   if (!table) return nullptr;
   (*table)->seed = newColorSeed();  // a low one would name a standard table
-  (*table)->lastIndex = static_cast<std::int16_t>((1 << bits) - 1);
   for (std::uint32_t i = 0; i < count; ++i)
     (*table)->entries[i].color =
         colorOfBytes(colors[i].rgbRed, colors[i].rgbGreen, colors[i].rgbBlue);
