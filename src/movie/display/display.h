@@ -57,25 +57,7 @@ class PlainDrawingScope {
 /// Nothing outside `within` changes.
 ErrorCode eraseForMovie(MovieRecord& movie, ScanRegion** region, ScanRegion** within);
 
-/// Other tracks take part from now on, in another play segment.
+/// Other tracks take part from now on, in another play segment, and their handlers are told.
 void changeUsage(MovieRecord& movie, std::uint16_t usage, TimeValue start, TimeValue duration);
-
-/// The movie has another usage for a scope, and so other tracks take part.
-class UsageScope {
- public:
-  UsageScope(MovieRecord& movie, std::uint16_t usage)
-      : movie_(movie), usage_(std::exchange(movie.usage, usage)) {
-    rebuildDrawingList(movie);
-  }
-  ~UsageScope() {
-    movie_.usage = usage_;
-    rebuildDrawingList(movie_);
-  }
-  UsageScope(const UsageScope&) = delete;
-
- private:
-  MovieRecord& movie_;
-  std::uint16_t usage_;
-};
 
 }  // namespace lumenfold

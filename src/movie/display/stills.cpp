@@ -16,9 +16,27 @@ namespace {
 
 // ---- The poster --------------------------------------------------------------------------------
 
+/// The tracks of the poster take part for a scope that plays nothing, so no handler is told.
+class PosterTracksScope {
+ public:
+  explicit PosterTracksScope(MovieRecord& movie)
+      : movie_(movie), usage_(std::exchange(movie.usage, trackInPoster)) {
+    rebuildDrawingList(movie);
+  }
+  ~PosterTracksScope() {
+    movie_.usage = usage_;
+    rebuildDrawingList(movie_);
+  }
+  PosterTracksScope(const PosterTracksScope&) = delete;
+
+ private:
+  MovieRecord& movie_;
+  const std::uint16_t usage_;
+};
+
 void getPosterBox(MovieRecord& movie, Rectangle* out) {
   if (movie.display.posterBoxGiven) return giveOut(out, movie.display.posterBox);
-  const UsageScope poster(movie, trackInPoster);
+  const PosterTracksScope poster(movie);
   giveOut(out, boxOf(Region(MovieGetSegmentDisplayRegion(movie.self, movie.header.posterTime, 0))));
 }
 
@@ -178,7 +196,7 @@ RecordedPicture** moviePicture(MovieRecord& movie, TimeValue time, std::uint32_t
 }
 
 RecordedPicture** posterPicture(MovieRecord& movie) {
-  const UsageScope poster(movie, trackInPoster);
+  const PosterTracksScope poster(movie);
   return moviePicture(movie, movie.header.posterTime, trackInPoster);
 }
 
