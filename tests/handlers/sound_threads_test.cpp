@@ -252,20 +252,37 @@ TEST_F(SoundTrack, KeepsStepWithOneThatStartedEarlier) {
     return StereoFrame{0, frame.left};
   });
   TrackSetOffset(addSound(), 300);
-  const Frames heard = play(fixedOne, 1000);
-  ASSERT_GT(heard.back().right, rate / 4);
-  EXPECT_NEAR(heard.back().left - heard.back().right, rate / 2, rate / 500);
+  for (const double speed : {1.0, 1.5, 0.5, -1.0, -2.0}) {
+    MovieSetTimeValue(movie, speed > 0 ? 0 : MovieGetDuration(movie));
+    const Frames heard = play(static_cast<FixedPoint>(speed * fixedOne), 900 / std::abs(speed));
+    ASSERT_GT(heard.size(), rate / 4);
+    const auto isRight = [](StereoFrame frame) { return frame.right != 0; };
+    EXPECT_TRUE(speed < 0 || std::ranges::find_if(heard, isRight)->right == 1) << "all of it";
+    const StereoFrame last = heard[heard.size() - rate / 100];  // both are still there
+    EXPECT_NEAR(last.left - last.right, rate / 2, 2) << "at a rate of " << speed;
+  }
 }
 
-TEST_F(SoundTrack, IsHeardAtTheMoviesTimeAfterAJumpToTheEndOfAChunk) {
+TEST_F(SoundTrack, IsHeardAtTheMoviesTimeAfterAJump) {
   addSound();
-  MovieStart(movie);
-  playFor(movie, 500);
-  MovieSetTimeValue(movie, 290);  // of 300
-  const platform::SoundListener listener;
-  playFor(movie, 300);
-  EXPECT_NEAR(audible(listener.heard()).back().left, MovieGetTime(movie, nullptr) * rate / 600,
-              rate / 200);
+  const struct {
+    TimeScale scale;
+    TimeValue time;
+    int delay;                               // until the next turn, in milliseconds
+  } jumps[] = {{600, 290, 0}, {15, 2, 80}};  // into a chunk that ends after half a second
+  for (const auto& [scale, time, delay] : jumps) {
+    MovieSetTimeScale(movie, scale);
+    MovieStart(movie);
+    playFor(movie, 500);
+    MovieSetTimeValue(movie, time);
+    platform::letTimePass(delay);
+    const platform::SoundListener listener;
+    playFor(movie, 300);
+    EXPECT_NEAR(audible(listener.heard()).back().left,
+                TimeBaseGetTime(MovieGetTimeBase(movie), rate, nullptr), rate / 200)
+        << scale;
+    MovieStop(movie);
+  }
 }
 
 TEST_F(SoundTrack, EndsWithItsTimeBase) {

@@ -1,5 +1,6 @@
 #include "handlers/sound/play_list.h"
 
+#include "frame/math/rescaling.h"
 #include "sound/channels/sound_header.h"
 
 namespace lumenfold {
@@ -137,7 +138,7 @@ void PlayList::describe(SoundRun& run, PlayPosition from) {
         std::clamp<double>(duration * packetsInUnit, 0, static_cast<double>(end - first)));
   };
   if (from > run.start) {
-    first = end - packetsOf(static_cast<double>(run.end - from));
+    first = end - packetsOf(run.soundEnd - static_cast<double>(from));
   } else if (format.framesPerPacket > 1) {
     // A cut plays the whole of its packet, so the sound falls behind by a part of one each time.
     first += packetsOf(soundEnd_ - static_cast<double>(from) - roundingOfPositions);
@@ -157,12 +158,6 @@ void PlayList::describe(SoundRun& run, PlayPosition from) {
 }
 
 /// Returns without the lock.
-ErrorCode PlayList::playFirst(Lock& lock, SoundRun& run, PlayPosition from,
-                              const std::optional<ScaledTime>& moment) {
-  soundEnd_ = static_cast<double>(from);
-  return play(lock, run, from, moment ? scheduledAtTime : 0, moment.value_or(ScaledTime{}));
-}
-
 ErrorCode PlayList::play(Lock& lock, SoundRun& run, PlayPosition from, std::uint16_t schedule,
                          const ScaledTime& moment) {
   describe(run, from);
@@ -198,43 +193,6 @@ void PlayList::runEnded(SoundChannel*, ChannelCommand* command) {
     self.play(lock, *next, next->start, scheduledToContinue);
 }
 
-/// The moment at which the movie comes to a position, for the mixer to place the sound by itself.
-/// None where its clock and the movie's time don't keep one pace.
-std::optional<ScaledTime> PlayList::findMoment(const Setting& setting, PlayPosition position) {
-  const TimeBase base = setting.timeBase;
-  if (!setting.clocked || TimeBaseGetEffectiveRate(base) != fixedOne || TimeBaseGetMaster(base))
-    return {};
-  ScaledTime moment = {position, setting.timeScale, base};
-  ScaledTimeDetachFromBase(&moment);
-  return moment;
-}
-
-/// On the thread of the time base's clock.
-void PlayList::startTimeCame(TimeCallback callback, Word list) {
-  PlayList& self = *fromWord<PlayList*>(list);
-  const TimeBase base = TimeCallbackGetTimeBase(callback);
-  const FixedPoint rate = TimeBaseGetEffectiveRate(base);
-  Lock lock(self.mutex_);
-  const Setting setting = self.setting_;
-  const PlayPosition startPosition = self.scheduledAt_;
-  lock.unlock();
-  const TimeValue now = TimeBaseGetTime(base, setting.timeScale, nullptr);
-  const std::optional<ScaledTime> moment = findMoment(setting, startPosition);
-
-  lock.lock();
-  SoundRun* run = std::exchange(self.scheduled_, nullptr);
-  if (!run || run->played || self.playing_ || rate == 0 || (rate > 0) != self.setting_.forward)
-    return;
-  self.setting_.speed = clampedTo32Bits(std::abs(std::int64_t{rate}));
-  const PlayPosition position =
-      std::max(rate > 0 ? std::int64_t{now} : -std::int64_t{now}, self.scheduledAt_);
-  if (moment) {
-    self.playFirst(lock, *run, startPosition, moment);
-  } else if (position < run->end) {
-    self.playFirst(lock, *run, position, {});
-  }
-}
-
 // ---- Starting ----------------------------------------------------------------------------------
 
 /// The run to start with, when nothing plays. Those that are over count as played.
@@ -260,44 +218,90 @@ void PlayList::prepareChannel(const SoundRun& run) {
   decoderPacketBytes_ = packetBytes;
 }
 
-void PlayList::scheduleStart(SoundRun& run, PlayPosition position) {
+/// Has the run begin when the movie comes to a position.
+void PlayList::schedule(SoundRun& run, PlayPosition position) {
   prepareChannel(run);
-  startCallback_ = TimeCallbackNew(setting_.timeBase, callbackAtTime | callbackOnClockThread);
-  if (!startCallback_) return;
-  Lock lock(mutex_);
+  const Lock lock(mutex_);
   scheduled_ = &run;
   scheduledAt_ = position;
+}
+
+/// When the channel is to get the scheduled run. A device takes its samples before they are heard,
+/// so a sound that the mixer places by itself comes an eighth of a second early.
+PlayPosition PlayList::timeToStart() const {
+  return scheduledAt_ - (setting_.clocked ? setting_.timeScale / 8 : 0);
+}
+
+void PlayList::awaitStart() {
+  startCallback_ = TimeCallbackNew(setting_.timeBase, callbackAtTime | callbackOnClockThread);
+  if (!startCallback_) return;
+  const auto startNow = [](TimeCallback, Word list) {
+    fromWord<PlayList*>(list)->startScheduled();
+  };
+  const PlayPosition position = timeToStart();
+  TimeCallbackSchedule(startCallback_, startNow, toWord(this), whenGoingForward | whenGoingBackward,
+                       clampedTo32Bits(setting_.forward ? position : -position),
+                       setting_.timeScale);
+}
+
+/// The moment at which the movie comes to a position, for the mixer to place the sound by itself.
+/// None where another clock drives the movie.
+std::optional<ScaledTime> PlayList::findMoment(const Setting& setting, PlayPosition position) {
+  if (!setting.clocked) return {};
+  ScaledTime moment = {setting.forward ? position : -position, setting.timeScale, setting.timeBase};
+  while (const TimeBase master = TimeBaseGetMaster(moment.base))
+    ScaledTimeConvertToBase(&moment, master);
+  const FixedPoint rate = TimeBaseGetRate(moment.base);
+  if (rate == 0) return {};
+  ScaledTimeDetachFromBase(&moment);
+  moment.value = within64Bits(Integer128{moment.value} * fixedOne / rate);
+  return moment;
+}
+
+/// On the client's thread, or on that of the time base's clock.
+ErrorCode PlayList::startScheduled() {
+  Lock lock(mutex_);
   const Setting setting = setting_;
+  PlayPosition position = scheduledAt_;
   lock.unlock();
-  TimeCallbackSchedule(startCallback_, startTimeCame, toWord(this),
-                       whenGoingForward | whenGoingBackward,
-                       clampedTo32Bits(setting.forward ? position : -position), setting.timeScale);
+  const FixedPoint rate = TimeBaseGetEffectiveRate(setting.timeBase);
+  const std::optional<ScaledTime> moment = findMoment(setting, position);
+  if (!moment) {
+    const std::int64_t now = TimeBaseGetTime(setting.timeBase, setting.timeScale, nullptr);
+    position = std::max(position, setting.forward ? now : -now);
+  }
+
+  lock.lock();
+  SoundRun* run = std::exchange(scheduled_, nullptr);
+  if (!run || run->played || playing_ || position > run->end) return noError;
+  if (rate == 0 || (rate > 0) != setting_.forward) return noError;
+  setting_.speed = clampedTo32Bits(std::abs(std::int64_t{rate}));
+  soundEnd_ = static_cast<double>(position);
+  return play(lock, *run, position, moment ? scheduledAtTime : 0, moment.value_or(ScaledTime{}));
 }
 
 void PlayList::startWhenMoving(PlayPosition position) {
   cancelStart();
-  if (SoundRun* run = findNext(position)) scheduleStart(*run, std::max(position, run->start));
+  SoundRun* run = findNext(position);
+  if (!run) return;
+  schedule(*run, std::max(position, run->start));
+  awaitStart();
 }
 
 std::int32_t PlayList::start(PlayPosition now) {
   SoundRun* run = findNext(now);
   if (!run) return noError;
-  if (const Lock lock(mutex_); run->start > now && scheduled_ == run) return noError;
+  if (const Lock lock(mutex_); run == scheduled_ && timeToStart() > now) return noError;
   cancelStart();
   if (findNext(now) != run || channel_.isBusy()) return noError;
-  if (run->start > now) {
-    scheduleStart(*run, run->start);
+  schedule(*run, std::max(now, run->start));
+  if (timeToStart() > now) {
+    awaitStart();
     return noError;
   }
-  prepareChannel(*run);
-  Lock lock(mutex_);
-  const Setting setting = setting_;
-  lock.unlock();
-  const std::optional<ScaledTime> moment = findMoment(setting, now);
-  lock.lock();
-  const ErrorCode error = playFirst(lock, *run, now, moment);
+  const ErrorCode error = startScheduled();
   if (error) {
-    lock.lock();
+    const Lock lock(mutex_);
     run->played = true;
   }
   return error;

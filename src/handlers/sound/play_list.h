@@ -25,6 +25,7 @@ struct SoundRun {
   std::int32_t firstFrame, frameCount;  // in the chunk as it is stored
   std::int32_t descriptionIndex;
   PlayPosition start, end;
+  double soundEnd;  // within a unit of the end: where the last frame really ends
   FixedPoint editRate;
   bool wrapped;  // of a loop's next pass, and not to be played before the time wraps
 
@@ -79,13 +80,14 @@ class PlayList {
   void removeIf(bool keepCached, const std::function<bool(const SoundRun&)>&);
   SoundRun* findNext(PlayPosition);
   void prepareChannel(const SoundRun&);
-  void scheduleStart(SoundRun&, PlayPosition);
+  void schedule(SoundRun&, PlayPosition);
+  PlayPosition timeToStart() const;
+  void awaitStart();
   void describe(SoundRun&, PlayPosition from);
   static std::optional<ScaledTime> findMoment(const Setting&, PlayPosition);
-  ErrorCode playFirst(Lock&, SoundRun&, PlayPosition from, const std::optional<ScaledTime>& moment);
+  ErrorCode startScheduled();
   ErrorCode play(Lock&, SoundRun&, PlayPosition from, std::uint16_t schedule,
                  const ScaledTime& moment = {});
-  static void startTimeCame(TimeCallback, Word list);
 
   TrackChannel& channel_;
   HeldChunks& chunks_;

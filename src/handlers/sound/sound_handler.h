@@ -112,6 +112,7 @@ class SoundHandler : public PlayingHandler {
   bool moveToNextEdit();
   std::int64_t loopLength() const;
   DataSchedule scheduleFor(const SoundRun&) const;
+  double exactPosition(TimeValue mediaTime) const;
   std::int32_t queueRun(TimeValue mediaLimit);
   std::int32_t fill(PlayPosition from, std::int64_t duration);
 

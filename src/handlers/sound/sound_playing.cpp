@@ -57,6 +57,14 @@ DataSchedule SoundHandler::scheduleFor(const SoundRun& run) const {
   return {{standing ? -time : time, movieScale_, timeBase_}};
 }
 
+/// Of a media time within the cursor's edit, to a part of a unit.
+double SoundHandler::exactPosition(TimeValue mediaTime) const {
+  const TrackEdit& edit = cursor_->edit;
+  const double passed = (static_cast<double>(mediaTime) - edit.mediaTime) * fixedOne / edit.rate;
+  const double time = edit.span.start + passed * movieScale_ / mediaScale_;
+  return forward_ ? time : -time;
+}
+
 /// Queues the samples from the cursor to the end of their chunk, or to the limit.
 std::int32_t SoundHandler::queueRun(TimeValue mediaLimit) {
   FillCursor& cursor = *cursor_;
@@ -91,6 +99,7 @@ std::int32_t SoundHandler::queueRun(TimeValue mediaLimit) {
                   place.descriptionIndex,
                   cursor.position,
                   std::max(positionOf(end), cursor.position),
+                  exactPosition(forward_ ? far.time + far.duration : far.time),
                   cursor.edit.rate,
                   cursor.wrapped};
   cursor.position = run.end;
