@@ -62,6 +62,16 @@ class SoundTrack : public testing::Test {
     std::erase(heard, StereoFrame{0, 0});
     return heard;
   }
+  /// None is heard twice, and hardly one is missing. There may be silence between them.
+  static testing::AssertionResult countOn(Frames heard) {
+    std::erase(heard, StereoFrame{0, 0});
+    if (heard.size() < rate / 4) return testing::AssertionFailure() << heard.size() << " frames";
+    const auto jump = std::ranges::adjacent_find(heard, [](StereoFrame a, StereoFrame b) {
+      return b.left <= a.left || b.left > a.left + 5;
+    });
+    if (jump == heard.end()) return testing::AssertionSuccess();
+    return testing::AssertionFailure() << jump[0].left << ", then " << jump[1].left;
+  }
   /// A late start may drop the first frames.
   static testing::AssertionResult isAllOf(const Frames& heard, const Frames& wanted) {
     if (heard.size() > wanted.size() || heard.size() < wanted.size() - rate / 4)
@@ -232,13 +242,24 @@ TEST_F(SoundTrack, IsHeardOnceWhateverMovedTheMovieBeforeItsStart) {
     MovieStart(opened);
     platform::letTimePass(100);
     playFor(opened, 500);
-    const Frames heard = audible(listener.heard());
-    EXPECT_GT(heard.size(), rate / 4);
-    const auto jump = std::ranges::adjacent_find(
-        heard, [](StereoFrame a, StereoFrame b) { return b.left != a.left + 1; });
-    EXPECT_TRUE(jump == heard.end()) << jump[0].left << ", then " << jump[1].left;
+    EXPECT_TRUE(countOn(listener.heard()));
     MovieStop(opened);
     platform::letTimePass(200);
+  }
+}
+
+TEST_F(SoundTrack, GoesOnWhereItWasHeardLastAfterAShortStop) {
+  addSound();
+  MovieStart(movie);
+  for (const int pause : {1, 10, 25}) {
+    MovieSetTimeValue(movie, 0);
+    playFor(movie, 300);
+    MovieStop(movie);
+    platform::letTimePass(pause);
+    const platform::SoundListener listener;
+    MovieSetRate(movie, fixedOne);
+    playFor(movie, 300);
+    EXPECT_TRUE(countOn(listener.heard())) << "after " << pause << " ms";
   }
 }
 

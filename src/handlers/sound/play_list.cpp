@@ -10,6 +10,9 @@ constexpr int octave = 12;
 /// A run's start and end are whole units of movie time.
 constexpr double roundingOfPositions = 1;
 
+/// The usual device takes its samples 60 ms before they are heard.
+PlayPosition leadOfDevice(TimeScale scale) { return scale / 8 + 1; }
+
 double asNumber(std::int64_t fixedPoint) { return static_cast<double>(fixedPoint) / fixedOne; }
 
 /// A header's rate has too few bits for high speeds: the rest is told by a lower base note.
@@ -226,10 +229,9 @@ void PlayList::schedule(SoundRun& run, PlayPosition position) {
   scheduledAt_ = position;
 }
 
-/// When the channel is to get the scheduled run. A device takes its samples before they are heard,
-/// so a sound that the mixer places by itself comes an eighth of a second early.
+/// When the channel is to get the scheduled run. The mixer places it by itself if it can.
 PlayPosition PlayList::timeToStart() const {
-  return scheduledAt_ - (setting_.clocked ? setting_.timeScale / 8 : 0);
+  return scheduledAt_ - (setting_.clocked ? leadOfDevice(setting_.timeScale) : 0);
 }
 
 void PlayList::awaitStart() {
@@ -277,7 +279,10 @@ ErrorCode PlayList::startScheduled() {
   if (rate == 0 || (rate > 0) != setting_.forward) return noError;
   setting_.speed = clampedTo32Bits(std::abs(std::int64_t{rate}));
   soundEnd_ = static_cast<double>(position);
-  return play(lock, *run, position, moment ? scheduledAtTime : 0, moment.value_or(ScaledTime{}));
+  if (!moment) return play(lock, *run, position, 0);
+  const bool goesOn =
+      position >= stoppedAt_ && position < stoppedAt_ + leadOfDevice(setting.timeScale);
+  return play(lock, *run, position, scheduledAtTime | (goesOn ? scheduledToContinue : 0), *moment);
 }
 
 void PlayList::startWhenMoving(PlayPosition position) {

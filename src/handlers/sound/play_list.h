@@ -68,6 +68,9 @@ class PlayList {
   std::int32_t start(PlayPosition now);
   /// The same for a movie that stands at the position.
   void startWhenMoving(PlayPosition);
+  /// The movie has stopped there. If it soon goes on from there, its sound does so from the end of
+  /// what is still heard.
+  void noteStop(PlayPosition position) { stoppedAt_ = position; }
 
   /// For changes to blocks that may be playing.
   std::unique_lock<std::mutex> lock() { return std::unique_lock(mutex_); }
@@ -92,6 +95,7 @@ class PlayList {
   TrackChannel& channel_;
   HeldChunks& chunks_;
   TimeCallback startCallback_ = nullptr;
+  std::atomic<PlayPosition> stoppedAt_ = std::numeric_limits<PlayPosition>::min();
 
   std::mutex mutex_;  // guards all below
   Setting setting_;

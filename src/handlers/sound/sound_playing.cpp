@@ -288,6 +288,7 @@ void SoundHandler::prerollHere() {
 
 std::int32_t SoundHandler::setRate(FixedPoint rate) {
   if (rate == 0) {
+    playList_.noteStop(positionOf(MovieGetTime(movie_, nullptr)));
     stop();
     prerolled_ = false;
   }

@@ -128,6 +128,7 @@ std::int32_t Mixer::stopSources(std::int16_t count, const SoundSourceId* ids) {
   for (const SoundSourceId& id : listOf(count, ids)) {
     MixerSource* source = find(id);
     if (!source) return badSoundChannelError;
+    if (source->state != State::idle) noteStop(*source);
     source->setState(State::idle);
     dropFrames(*source);
     SourceBufferRequest* request = std::exchange(source->request, nullptr);
@@ -175,6 +176,8 @@ std::int32_t Mixer::play(MixerSource& source, SourceBufferRequest& request, std:
   ScaledTime now = {};
   if (const std::int32_t error = ClockGetTime(source.clock, &now)) return error;
   source.startTime = *fromWord<const ScaledTime*>(request.description.reserved);
+  if (request.description.flags & soundContinues && now.value < source.heardUntil)
+    reckonLeadIn(source, {now.value + source.heardUntil - source.stoppedAt, now.scale});
   reckonLeadIn(source, now);
   source.setState(State::scheduled);
   return noError;
@@ -226,6 +229,15 @@ void Mixer::releaseClock(MixerSource& source) {
   for (const auto& other : sources_)
     if (other->clock) clock_ = other->clock;
   if (ownsClock_) CloseComponentInstance(clock);
+}
+
+/// What has been pulled is heard all the same, and so is what a lead-in was waiting for.
+void Mixer::noteStop(MixerSource& source) const {
+  ScaledTime now = {};
+  if (!source.clock || ClockGetTime(source.clock, &now) != noError) return;
+  const ScaledTime& start = source.startTime;
+  source.stoppedAt = now.value;
+  source.heardUntil = std::max(pulledUntil_, rescale(start.value, start.scale, now.scale));
 }
 
 /// Silence until the start time; what should have played by now is left out.

@@ -17,7 +17,8 @@ namespace lumenfold {
 inline constexpr FourCharacterCode soundAheadInfo = "ahed"_4cc;
 
 /// A flag of what is played: it continues the request before. What that was too short to leave out,
-/// having started late, is left out of this.
+/// having started late, is left out of this; and if that was stopped, so is what is still heard of
+/// it.
 inline constexpr std::uint32_t soundContinues = 0x200;
 
 /// Its address is its id.
@@ -38,8 +39,9 @@ struct MixerSource {
 
   InstanceReference clock = 0;
   ScaledTime startTime = {};
-  SoundBufferDescription leadIn = {};  // the silence before that time
-  std::int64_t framesToSkip = 0;       // when it has passed
+  SoundBufferDescription leadIn = {};          // the silence before that time
+  std::int64_t framesToSkip = 0;               // when it has passed
+  std::int64_t stoppedAt = 0, heardUntil = 0;  // by the clock
 
   void setState(State both) { state = nextState = both; }
   void setVolumes(mixing::Volumes);
@@ -82,6 +84,7 @@ class Mixer {
   std::int32_t openClock(MixerSource&);
   std::int32_t useClock(MixerSource&, InstanceReference);
   void releaseClock(MixerSource&);
+  void noteStop(MixerSource&) const;
   void reckonLeadIn(MixerSource&, const ScaledTime& now);
 
   void stepClock();
@@ -103,6 +106,7 @@ class Mixer {
   InstanceReference clock_ = 0;
   bool ownsClock_ = false, clockFollowsHardware_ = false;
   Word microsecondsAhead_ = 0;
+  std::int64_t pulledUntil_ = 0;  // by the clock: when all will have been heard
 
   // Room for one pull, in stereo
   std::vector<mixing::ByteSource> byteSources_;

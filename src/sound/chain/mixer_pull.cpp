@@ -51,6 +51,9 @@ void Mixer::stepClock() {
   now.value += rescale(static_cast<std::int64_t>(microsecondsAhead_), 1'000'000, now.scale);
   if (ownsClock_)
     SoundClockSync(clock_, pulledBefore_ ? format_.frameCount : 0, format_.sampleRate);
+  constexpr std::int64_t rounding = 2;  // rather a frame too many than one that is heard twice
+  pulledUntil_ = now.value + rescale((format_.frameCount + rounding) << 16,
+                                     static_cast<TimeScale>(format_.sampleRate), now.scale);
   for (const auto& source : sources_) {
     if (source->state != State::scheduled) continue;
     reckonLeadIn(*source, now);
