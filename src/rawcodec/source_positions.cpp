@@ -6,18 +6,15 @@
 namespace lumenfold::raw {
 namespace {
 
-std::uint32_t offsetOf(const OffsetPlan& plan, const SourcePixels::Place& pixel) {
-  const Area& readable = plan.readable;  // which never begins before 0
-  if (!readable.has(pixel.column, pixel.row)) return noSourcePixel;
-  return static_cast<std::uint32_t>(std::int64_t{pixel.row - readable.top} * plan.rowBytes +
-                                    (pixel.column - readable.left) * plan.pixelSize);
-}
-
 void fillEntries(const OffsetPlan& plan, const SourcePixels& pixels, std::uint32_t* entries) {
+  const auto offsetOf = [&](const SourcePixels::Place& pixel) {
+    return static_cast<std::uint32_t>(std::int64_t{pixel.row - plan.readable.top} * plan.rowBytes +
+                                      (pixel.column - plan.readable.left) * plan.pixelSize);
+  };
   for (int row = plan.area.top; row < plan.area.bottom; ++row) {
     for (int column = plan.area.left; column < plan.area.right; ++column) {
       const auto pixel = pixels.at(column, row);
-      *entries++ = pixel ? offsetOf(plan, *pixel) : noSourcePixel;
+      *entries++ = pixel ? offsetOf(*pixel) : noSourcePixel;
     }
   }
 }
@@ -57,7 +54,8 @@ std::shared_ptr<const OffsetTable> makeOffsetTable(const OffsetPlan& plan,
   table->plan = plan;
   table->entries.reset(new (std::nothrow) std::uint32_t[count]);
   if (!table->entries) return nullptr;
-  fillEntries(plan, {matrix, matrixClass, plan.source, plan.destination}, table->entries.get());
+  fillEntries(plan, {matrix, matrixClass, plan.source, plan.readable, plan.destination},
+              table->entries.get());
   if (mask) mergeMask(*mask, plan.area, table->entries.get());
   table->hasMask = mask != nullptr;
   return table;

@@ -152,17 +152,25 @@ TEST_P(EveryCodec, DrawsAnyPartAtAnySizeWithAnyClip) {
 INSTANTIATE_TEST_SUITE_P(, EveryCodec, testing::Bool());
 
 TEST(TurnedImages, AreTheSameInBands) {
+  constexpr FixedPoint middleX = 30 * fixedOne, middleY = 25 * fixedOne;
   TransformMatrix mirrored = matrixBetween(whole, rectAt(5, 4, width, height)), turned = mirrored;
   mirrored.m[0][0] = -fixedOne;
   mirrored.m[2][0] = 60 * fixedOne;
-  RotateMatrixAbout(&turned, 30 * fixedOne, 30 * fixedOne, 25 * fixedOne);
+  RotateMatrixAbout(&turned, 30 * fixedOne, middleX, middleY);
+  std::vector<TransformMatrix> matrices{mirrored, turned};
+  for (const int degrees : {31, 79, 169}) {
+    TransformMatrix& reduced =
+        matrices.emplace_back(matrixBetween(whole, rectAt(7, 6, width, height)));
+    ScaleMatrixAbout(&reduced, fixedOne / 2, fixedOne / 2, middleX, middleY);
+    RotateMatrixAbout(&reduced, degrees * fixedOne, middleX, middleY);
+  }
   const std::deque<Sample> all = samples();
   for (const FourCharacterCode format : {pixelFormat::little565, 32u}) {
     const plain::World world(format, rectAt(0, 0, 70, 60));
     const auto shown = [&] {
       std::vector<TestImage> images;
       for (const Sample& sample : all) {
-        for (const TransformMatrix& matrix : {mirrored, turned}) {
+        for (const TransformMatrix& matrix : matrices) {
           EraseRectangle(&world.pixels().bounds);
           const Playing playing(sample.description);
           SequenceSetMatrix(playing.sequence, &matrix);
@@ -175,12 +183,9 @@ TEST(TurnedImages, AreTheSameInBands) {
     const std::vector<TestImage> atOnce = shown();
     const ScarceMemory scarce(12'000);
     const std::vector<TestImage> inBands = shown();
-    for (std::size_t i = 0; i < atOnce.size(); ++i) {
-      // A turned pixel may come from beside its place, but none is missing.
-      const int neighbors = i % 2 == 0 ? 0 : all[i / 2].description->depth == 8 ? 51 : 8;
-      EXPECT_LE(largestDifference(inBands[i], atOnce[i]), neighbors)
-          << all[i / 2].name() << " into " << format;
-    }
+    for (std::size_t i = 0; i < atOnce.size(); ++i)
+      EXPECT_EQ(inBands[i], atOnce[i])
+          << all[i / matrices.size()].name() << " into " << format << ", " << i % matrices.size();
   }
 }
 

@@ -158,9 +158,9 @@ ErrorCode findTurnedPixels(Frame& frame, const CodecDecompressParams& params) {
   if (!leavesCorners || buffer.turnedPixels) return noError;
   const Rectangle& part = buffer.layout.turnedPart;
   const SourcePixels pixels(*params.matrix, params.matrixClass, params.sourceRect,
+                            seenFrom(params.sourceRect, imageRectOf(params.description)),
                             movedToOrigin(part));
-  const Area image = seenFrom(params.sourceRect, imageRectOf(params.description));
-  buffer.turnedPixels = regionOfTurnedImage(pixels, image, part);
+  buffer.turnedPixels = regionOfTurnedImage(pixels, part);
   return buffer.turnedPixels ? noError : memoryFullError;
 }
 

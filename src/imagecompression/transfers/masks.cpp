@@ -153,7 +153,7 @@ void releaseMaskBand(MaskBand& band) {
   band.base = nullptr;
 }
 
-OwnedRecord<ScanRegion> regionOfTurnedImage(const SourcePixels& pixels, const Area& readable,
+OwnedRecord<ScanRegion> regionOfTurnedImage(const SourcePixels& pixels,
                                             const Rectangle& destination) {
   MaskBand band{};
   OwnedRecord<ScanRegion> region(NewEmptyRegion());
@@ -161,8 +161,7 @@ OwnedRecord<ScanRegion> regionOfTurnedImage(const SourcePixels& pixels, const Ar
   for (int row = 0; row < heightOf(destination); ++row) {
     std::uint8_t* const bits = band.base + std::ptrdiff_t{row} * band.rowBytes;
     for (int column = 0; column < widthOf(destination); ++column) {
-      const auto from = pixels.at(column, row);
-      if (from && readable.has(from->column, from->row)) bits[column / 8] |= 0x80 >> column % 8;
+      if (pixels.at(column, row)) bits[column / 8] |= 0x80 >> column % 8;
     }
   }
   const ErrorCode error = BitmapToRegion(region.get(), &band);

@@ -12,6 +12,14 @@ int edgeSlack(const TransformMatrix& matrix, int matrixClass) {
   return matrixClass < linearKind || turnsByQuarter ? 2 : 0;
 }
 
+/// For a source that begins at 0, 0.
+TransformMatrix fromOrigin(const TransformMatrix& matrix, const Rectangle& source) {
+  TransformMatrix moved = identityMatrix;
+  OffsetMatrix(&moved, toFixed(source.left), toFixed(source.top));
+  MultiplyMatrices(&matrix, &moved);
+  return moved;
+}
+
 constexpr std::int64_t beyond(FixedPoint edge, FixedPoint a, FixedPoint b) {
   return std::int64_t{edge} + magnitude(a) + magnitude(b) + fixedOne;
 }
@@ -30,25 +38,29 @@ TransformMatrix inverseOf(const TransformMatrix& matrix) {
   return inverse;
 }
 
-SourcePixels::SourcePixels(const TransformMatrix& matrix, int matrixClass, const Rectangle& source,
-                           const Rectangle& destination)
-    : SourcePixels(inverseOf(matrix), mappedBounds(matrix, source), edgeSlack(matrix, matrixClass),
-                   source, destination) {}
-
-SourcePixels::SourcePixels(const TransformMatrix& inverse, const FixedRectangle& bounds, int slack,
-                           const Rectangle& source, const Rectangle& destination)
-    : x_(inverse.m[0][0], inverse.m[1][0], inverse.m[2][0], bounds),
-      y_(inverse.m[0][1], inverse.m[1][1], inverse.m[2][1], bounds),
-      w_(FractionToFixed(inverse.m[0][2]), FractionToFixed(inverse.m[1][2]),
-         FractionToFixed(inverse.m[2][2]), bounds),
-      columns_(bounds.left, beyond(bounds.right, inverse.m[0][0], inverse.m[0][1]),
-               destination.left, destination.right),
-      rows_(bounds.top, beyond(bounds.bottom, inverse.m[1][0], inverse.m[1][1]), destination.top,
-            destination.bottom),
-      across_{source.left, widthOf(source), slack},
-      down_{source.top, heightOf(source), slack} {
+SourcePixels::SourcePixels(TransformMatrix matrix, int matrixClass, Rectangle source,
+                           const Area& readable, const Rectangle& destination)
+    : readable_(readable & Area{0, 0, heightOf(source), widthOf(source)}) {
+  const int slack = edgeSlack(matrix, matrixClass);
+  // The bands of an image differ in where it begins. Their inverses would be rounded differently,
+  // and leave out pixels between two bands.
+  if (readable_.height() < heightOf(source)) {
+    matrix = fromOrigin(matrix, source);
+    source = movedToOrigin(source);
+  }
+  const FixedRectangle bounds = mappedBounds(matrix, source);
+  const auto& [across, down, origin] = inverseOf(matrix).m;
+  x_ = {across[0], down[0], origin[0], bounds};
+  y_ = {across[1], down[1], origin[1], bounds};
+  w_ = {FractionToFixed(across[2]), FractionToFixed(down[2]), FractionToFixed(origin[2]), bounds};
   x_.startWithinPixel();
   y_.startWithinPixel();
+  columns_ = {bounds.left, beyond(bounds.right, across[0], across[1]), destination.left,
+              destination.right};
+  rows_ = {bounds.top, beyond(bounds.bottom, down[0], down[1]), destination.top,
+           destination.bottom};
+  across_ = {source.left, widthOf(source), slack};
+  down_ = {source.top, heightOf(source), slack};
 }
 
 SourcePixels::Plane::Plane(FixedPoint across, FixedPoint down, FixedPoint constant,

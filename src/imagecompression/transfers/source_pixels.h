@@ -1,6 +1,6 @@
 // The matrix, read backwards: which pixel of a mirrored, turned or skewed image shows where.
 //
-//   const SourcePixels pixels(matrix, matrixClass, source, destination);
+//   const SourcePixels pixels(matrix, matrixClass, source, readable, destination);
 //   if (const auto from = pixels.at(column, row)) ...
 #pragma once
 
@@ -11,6 +11,7 @@
 
 #include "drawing/geometry/rectangles.h"
 #include "frame/math/fixed_math.h"
+#include "imagecompression/area.h"
 
 namespace lumenfold {
 
@@ -25,10 +26,11 @@ class SourcePixels {
     int column, row;
   };
 
-  SourcePixels(const TransformMatrix& matrix, int matrixClass, const Rectangle& source,
+  /// `readable` are the pixels that there are, from the source's top left.
+  SourcePixels(TransformMatrix matrix, int matrixClass, Rectangle source, const Area& readable,
                const Rectangle& destination);
 
-  /// Both places count from the top left of their rectangle. Nothing where the image isn't.
+  /// Both places count from the top left of their rectangle. Nothing where no readable pixel shows.
   std::optional<Place> at(int column, int row) const {
     if (column >= columns_.count || row >= rows_.count) return std::nullopt;
     const std::int64_t h = columns_.skipped + column, v = rows_.skipped + row;
@@ -39,8 +41,7 @@ class SourcePixels {
       y = divideFixed(within32Bits(y), w);
     }
     const Place place{across_.pixelAt(x), down_.pixelAt(y)};
-    if (place.column == SourceAxis::outside || place.row == SourceAxis::outside)
-      return std::nullopt;
+    if (!readable_.has(place.column, place.row)) return std::nullopt;
     return place;
   }
 
@@ -51,8 +52,9 @@ class SourcePixels {
 
   /// One coordinate of the source point, which changes evenly over the destination.
   struct Plane {
-    std::int64_t origin, perColumn, perRow;
+    std::int64_t origin = 0, perColumn = 0, perRow = 0;
 
+    Plane() = default;
     Plane(FixedPoint across, FixedPoint down, FixedPoint constant, const FixedRectangle& from);
     /// A coordinate that runs backwards starts at the far edge of its pixel, not at the near one.
     void startWithinPixel();
@@ -63,7 +65,9 @@ class SourcePixels {
 
   /// Of the points `first`, `first` + 1.0 ... up to `last`, those between two edges.
   struct Walk {
-    std::int64_t skipped, count;
+    std::int64_t skipped = 0, count = 0;
+
+    Walk() = default;
     Walk(std::int64_t first, std::int64_t last, int edge, int farEdge);
   };
 
@@ -81,12 +85,10 @@ class SourcePixels {
     }
   };
 
-  SourcePixels(const TransformMatrix& inverse, const FixedRectangle& bounds, int slack,
-               const Rectangle& source, const Rectangle& destination);
-
   Plane x_, y_, w_;
   Walk columns_, rows_;
   SourceAxis across_, down_;
+  Area readable_;  // within the source
 };
 
 }  // namespace lumenfold

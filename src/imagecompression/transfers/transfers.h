@@ -92,9 +92,8 @@ std::vector<GraphicsDevice**> screensUnder(const Rectangle& global);
 bool paintMaskBand(MaskBand& band, ScanRegion** region, const Rectangle& rect);
 void releaseMaskBand(MaskBand& band);
 
-/// Where the readable part of a turned image shows in its destination rectangle. Null without
-/// memory.
-OwnedRecord<ScanRegion> regionOfTurnedImage(const SourcePixels& pixels, const Area& readable,
+/// Where a turned image shows in its destination rectangle. Null without memory.
+OwnedRecord<ScanRegion> regionOfTurnedImage(const SourcePixels& pixels,
                                             const Rectangle& destination);
 
 /// Where the matte, stretched to that size and dithered, is black; mapped to the destination and
