@@ -89,7 +89,6 @@ int ModalWindow::run(HWND focus) {
     const DisabledOwner disabled{
         owner_, owner_ && owner_ != GetDesktopWindow() && !EnableWindow(owner_, false)};
     const DialogKeys keys;
-    focus_ = focus;
     ShowWindow(window_, SW_SHOW);
     SetFocus(focus);
     while (answer_ == 0 && IsWindow(window_)) {
@@ -117,10 +116,6 @@ LRESULT ModalWindow::answer(const Message& message) {
              (message.wParam == IDOK || message.wParam == IDCANCEL) &&
              GetWindowLongA(message.pointer<std::remove_pointer_t<HWND>>(), GWL_USERDATA) == 0) {
     press(message.index());  // only its own buttons have no user data
-  } else if (message.number == WM_ACTIVATE && LOWORD(message.wParam) == WA_INACTIVE) {
-    if (IsChild(window_, GetFocus())) focus_ = GetFocus();
-  } else if (message.number == WM_ACTIVATE) {
-    SetFocus(IsWindow(focus_) ? focus_ : window_);
   } else {
     return DefWindowProcA(window_, message.number, message.wParam, message.lParam);
   }

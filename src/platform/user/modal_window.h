@@ -32,7 +32,6 @@ class ModalWindow {
   void moveFocus(bool backwards) const;
 
   HWND owner_, window_;
-  HWND focus_ = nullptr;  // while another window is active
   int answer_ = 0;
 };
 

@@ -2,6 +2,8 @@
 
 #include <lumenfold/application_frame.h>
 #include <lumenfold/dialogs.h>
+#include <lumenfold/file_dialogs.h>
+#include <lumenfold/system_services.h>
 
 #include "support/belongings.h"
 #include "support/compiled_resources.h"
@@ -254,6 +256,56 @@ TEST_F(Running, AnAlertAtAFieldsFocusLeavesTheNextClickAlone) {
   user.clickAt(dialogItem(name)).key(VK_RETURN).clickAt(dialogItem(loop));
   user.finish();
   EXPECT_EQ(hits, (Hits{name, loop}));
+}
+
+/// The client asks something at each hit of the field.
+TEST_F(Running, AFieldHasTheFocusBackWhenWhatLayOverItHasGone) {
+  static ToolboxDialog* other;
+  static FileDialogReply reply;
+  static RGBTriple color;
+  const struct {
+    int answer;
+    void (*ask)();
+  } cases[] = {{VK_RETURN, [] { AlertRunStopIcon(200, nullptr); }},
+               {VK_ESCAPE,
+                [] {
+                  other = DialogCreateFromResource(128, nullptr, inFront);
+                  DialogSetCancelItem(other, cancel);
+                  DialogRunModal(nullptr, nullptr);
+                  DialogDispose(other);
+                }},
+               {VK_ESCAPE, [] { OpenFileDialog(nullptr, 0, nullptr, &reply); }},
+               {VK_ESCAPE, [] { PickColor({}, CountedString(), &color, &color); }}};
+  for (const auto& [answer, ask] : cases) {
+    DialogSetItemText(itemControl(dialog, name), CountedString());
+    user.clickAt(dialogItem(loop)).clickAt(dialogItem(name)).key(answer);
+    user.type("a").key(answer).type("b").key(answer).key(VK_ESCAPE);
+    const Hits hits = user.during([&] {
+      Hits all;
+      for (std::int16_t item = 0; item != cancel; all.push_back(item)) {
+        DialogRunModal(nullptr, &item);
+        if (item == name) ask();
+      }
+      return all;
+    });
+    EXPECT_EQ(hits, (Hits{loop, name, name, name, cancel}));
+    EXPECT_EQ(itemText(dialog, name), "ab");
+  }
+
+  DialogDispose(std::exchange(dialog, nullptr));
+  const Rectangle place{10, 10, 30, 90};
+  const ControlHandle field =
+      ControlCreate(behind, &place, nullptr, true, 0, 0, 1, controlDefinition::editText, 0);
+  user.click(pointIn(behind, {20, 20}));
+  user.finish();
+  user.key(VK_RETURN);
+  alert(200);
+  user.type("c");
+  user.finish();
+  CountedString typed;
+  DialogGetItemText(field, typed);
+  EXPECT_EQ(typed.view(), "c");
+  ControlDispose(field);
 }
 
 TEST_F(Running, ADocumentThatIsSentLeavesTheDialogModal) {

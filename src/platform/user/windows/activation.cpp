@@ -49,6 +49,19 @@ HWND successorOf(WindowObject& window) {
   return nullptr;
 }
 
+/// For when it is active again.
+void noteFocus(WindowObject& window) {
+  const HWND focus = attention().focus;
+  if (isWithin(find<WindowObject>(focus), window)) window.formerFocus = focus;
+}
+
+/// The window itself where nothing in it had the focus, or that can't have it now.
+HWND formerFocusOf(WindowObject& window) {
+  const auto* former = find<WindowObject>(window.formerFocus);
+  return isWithin(former, window) && isVisible(*former) && takesInput(*former) ? former->hwnd()
+                                                                               : window.hwnd();
+}
+
 }  // namespace
 
 // ---- Activation
@@ -58,6 +71,7 @@ void activate(HWND window, std::uint16_t how) {
   if (window && !IsWindow(window)) return;
   const HWND before = exchange(&Attention::active, window);
   if (before == window) return;
+  withWindow(before, noteFocus);
   for (const HWND each : {before, window}) withWindow(each, refreshFrame);
   // A menu or drag elsewhere is over, or this window would get no input.
   if (!isOrHolds(window, read(&Attention::grab))) exchange(&Attention::grab, nullptr);
@@ -67,6 +81,9 @@ void activate(HWND window, std::uint16_t how) {
   if (desktop::mode().bitsPerPixel == 8) SendMessageA(window, WM_QUERYNEWPALETTE, 0, 0);
   SendMessageA(window, WM_ACTIVATE, how, reinterpret_cast<LPARAM>(before));
   if (GetActiveWindow() == window && !isOrHolds(window, GetFocus())) moveFocus(window);
+  // The window itself has had it now, and its procedure has seen that.
+  if (GetActiveWindow() == window && GetFocus() == window)
+    moveFocus(withWindow(window, formerFocusOf));
   settleExposures();
 }
 

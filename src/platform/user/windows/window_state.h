@@ -31,6 +31,7 @@ struct WindowObject : ObjectOf<Kind::window> {
   WindowObject* parent = nullptr;       // null: the desktop's own window
   std::vector<WindowObject*> children;  // the topmost first
   HWND owner = nullptr;
+  HWND formerFocus = nullptr;  // what had the focus in it when it was last active
 
   RECT frame{};        // in the parent's client area
   RECT client{};       // from the frame's top left
