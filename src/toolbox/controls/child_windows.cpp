@@ -54,6 +54,8 @@ const char* blankClass(const char* name) {
   registerWindowClass(
       name, CS_HREDRAW | CS_VREDRAW,
       [](HWND window, std::uint32_t number, WPARAM wParam, LPARAM lParam) -> LRESULT {
+        if (number == WM_CTLCOLORSTATIC)
+          return SendMessageA(GetParent(window), number, wParam, lParam);
         return number == WM_ERASEBKGND ? 1 : DefWindowProcA(window, number, wParam, lParam);
       });
   return name;

@@ -54,7 +54,7 @@ void giveDialogFont(HWND dialog, HWND child) {
 void eraseDialog(HWND dialog, HDC context) {
   RECT client{};
   GetClientRect(dialog, &client);
-  FillRect(context, &client, GetSysColorBrush(COLOR_MENU));
+  FillRect(context, &client, GetSysColorBrush(dialogGround));
 }
 
 }  // namespace lumenfold

@@ -1,6 +1,7 @@
 // What the window procedure does for dialogs.
 #pragma once
 
+#include <lumenfold/platform/gdi_objects.h>
 #include <lumenfold/platform/windows.h>
 #include <lumenfold/windows.h>
 
@@ -26,6 +27,7 @@ void deleteDialogFont(platform::HWND dialog);
 /// To one child, or with null to all; only while the dialog's port has the usual font and size.
 void giveDialogFont(platform::HWND dialog, platform::HWND child);
 
+inline constexpr platform::SystemColor dialogGround = platform::COLOR_MENU;
 void eraseDialog(platform::HWND dialog, platform::HDC context);
 
 }  // namespace lumenfold

@@ -3,6 +3,7 @@
 #include <lumenfold/display.h>
 #include <lumenfold/menus.h>
 #include <lumenfold/palettes.h>
+#include <lumenfold/platform/controls.h>
 #include <lumenfold/platform/gdi_objects.h>
 
 #include "drawing/ports/ports.h"
@@ -179,6 +180,8 @@ LRESULT answer(const Message& m) {
       return 0;
     case WM_ERASEBKGND:
       return erase(m);
+    case WM_CTLCOLORSTATIC:
+      return m.isForDialog() ? toWord(GetSysColorBrush(dialogGround)) : m.passOn();
     case WM_SETCURSOR:
       if (!keepsCursor(m)) m.passOn();
       return 0;

@@ -131,6 +131,23 @@ TEST_F(Controls, ChangedAndDrawnAgainShowNothingOfBefore) {
   EXPECT_TRUE(sheet.pixels(surroundings) == after);
 }
 
+TEST_F(Controls, StandOnTheirWindowsGround) {
+  const TestWindow document({60, 520, 160, 700});
+  const std::pair<ToolboxWindow*, SystemColor> grounds[] = {{document, COLOR_WINDOW},
+                                                            {sheet, COLOR_BTNFACE}};
+  for (const auto& [window, ground] : grounds)
+    for (const int id :
+         {ids::checkBox, ids::radioButton, ids::groupBox, ids::staticText, ids::popUpMenu}) {
+      const ControlHandle control =
+          ControlCreate(window, &place, CountedString("."), true, 0, 0, 20, id, 0);
+      dispatchMessages();
+      const POINT aboveTheText = pointIn(window, {place.top + 6, place.left + 8});
+      EXPECT_EQ(desktop::picture().at(aboveTheText.x, aboveTheText.y), sheet.shown(ground)) << id;
+      ControlDispose(control);
+      InvalidateRect(GetNativeWindowHandle(window), nullptr, true);
+    }
+}
+
 TEST_F(Controls, APictureThatEndsWithinItsFrameShowsNothing) {
   const CompiledResources resources("data 'PICT' 1 { shorts 0 5 5 25 }");
   ASSERT_NE(sheet.add(ids::picture, place, "", 0, 0, 1), nullptr);

@@ -120,7 +120,7 @@ class Button final : public Control {
     const RECT mark{0, top, markSize, top + markSize};
     const SystemColor edge = isEnabled() ? COLOR_3DDKSHADOW : COLOR_BTNSHADOW;
     const SystemColor inside = pressed_ || !isEnabled() ? COLOR_BTNFACE : COLOR_WINDOW;
-    look::fill(context, all, COLOR_BTNFACE);
+    eraseGround(context, all);
     if (kind() == BS_RADIOBUTTON) {
       drawRadioMark(context, mark, edge, inside);
     } else {
@@ -142,13 +142,13 @@ class Button final : public Control {
     constexpr int indent = 7, margin = 3;
     RECT frame = client();
     frame.top = lineHeight() / 2;
-    look::fill(context, groupLabel_, COLOR_BTNFACE);  // it may have been longer
+    eraseGround(context, groupLabel_);  // it may have been longer
     look::drawBevel(context, frame, look::Bevel::etched);
     groupLabel_ = {};
     if (title().empty()) return;
     const int width = look::labelWidth(title(), DT_LEFT, font()) + 2 * margin;
     groupLabel_ = {indent, 0, std::min(indent + width, frame.right - indent), lineHeight()};
-    look::fill(context, groupLabel_, COLOR_BTNFACE);
+    eraseGround(context, groupLabel_);
     look::drawLabel(context, groupLabel_, title(), textColor(COLOR_BTNTEXT), DT_CENTER, font());
   }
 
@@ -168,7 +168,7 @@ class StaticText final : public Control {
   void paint(HDC context) override {
     const std::uint32_t kind = style() & 0x1F;
     RECT area = client();
-    if (kind != SS_SIMPLE) look::fill(context, area, COLOR_BTNFACE);
+    if (kind != SS_SIMPLE) eraseGround(context, area);
     SelectObject(context, font());
     SetBkMode(context, TRANSPARENT);
     SetTextColor(context, GetSysColor(textColor(COLOR_WINDOWTEXT)));

@@ -63,6 +63,14 @@ int Control::lineHeight() const {
   return std::max(metrics.tmHeight, 1);
 }
 
+void Control::eraseGround(HDC context, const RECT& area) const {
+  const LRESULT brush =
+      SendMessageA(GetParent(window_), WM_CTLCOLORSTATIC, reinterpret_cast<WPARAM>(context),
+                   reinterpret_cast<LPARAM>(window_));
+  FillRect(context, &area,
+           brush ? reinterpret_cast<HBRUSH>(brush) : GetSysColorBrush(COLOR_BTNFACE));
+}
+
 void Control::repaint() const {
   InvalidateRect(window_, nullptr, false);
   if (!painting_) UpdateWindow(window_);

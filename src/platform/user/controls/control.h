@@ -54,6 +54,8 @@ class Control {
   bool hasFocus() const { return GetFocus() == window_; }
   HFONT font() const { return font_ ? font_ : look::plainFont(); }
   int lineHeight() const;
+  /// With what the window around it is erased with.
+  void eraseGround(HDC context, const RECT& area) const;
   SystemColor textColor(SystemColor usual) const { return isEnabled() ? usual : COLOR_GRAYTEXT; }
 
   /// Paints at once, unless that is going on.

@@ -1,5 +1,7 @@
 // What a window does when its procedure has no use for a message.
 
+#include <lumenfold/platform/controls.h>
+
 #include <utility>
 
 #include "platform/user/menus/menu_state.h"
@@ -109,6 +111,8 @@ LRESULT DefWindowProcA(HWND window, std::uint32_t message, WPARAM wParam, LPARAM
       return 0;
     case WM_ERASEBKGND:
       return eraseBackground(window, reinterpret_cast<HDC>(wParam));
+    case WM_CTLCOLORSTATIC:
+      return GetClassLongA(window, GCL_HBRBACKGROUND);
     case WM_PAINT: {
       PAINTSTRUCT paint;
       BeginPaint(window, &paint);
