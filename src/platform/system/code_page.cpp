@@ -25,20 +25,19 @@ char inCodePage(char32_t character) {
   return 0;
 }
 
-std::string textOfHostName(const std::string& name) try {
+std::u32string charactersOfHostName(const std::string& name) try {
+  return std::filesystem::path(name).u32string();
+} catch (const std::filesystem::filesystem_error&) {  // it isn't UTF-8
+  return charactersOf(name.data(), static_cast<std::int32_t>(name.size()));
+}
+
+std::string textOfHostName(const std::string& name) {
   std::string text;
-  for (const char32_t each : std::filesystem::path(name).u32string()) {
+  for (const char32_t each : charactersOfHostName(name)) {
     const char code = inCodePage(each);
     text += code ? code : '?';
   }
   return text;
-} catch (const std::filesystem::filesystem_error&) {  // it isn't UTF-8
-  return name;
-}
-
-std::string hostNameOfText(const std::string& text) {
-  return std::filesystem::path(charactersOf(text.data(), static_cast<std::int32_t>(text.size())))
-      .string();
 }
 
 }  // namespace lumenfold::platform

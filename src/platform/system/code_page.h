@@ -12,9 +12,9 @@ std::u32string charactersOf(const char* text, std::int32_t count);
 /// 0 for a character that the code page doesn't have.
 char inCodePage(char32_t character);
 
-/// As well as can be: a letter that the code page doesn't have becomes a question mark, and a name
-/// that isn't UTF-8 is taken for a text.
+/// A name that isn't UTF-8 is taken for a text.
+std::u32string charactersOfHostName(const std::string& name);
+/// A byte for each character; one that the code page doesn't have becomes a question mark.
 std::string textOfHostName(const std::string& name);
-std::string hostNameOfText(const std::string& text);
 
 }  // namespace lumenfold::platform

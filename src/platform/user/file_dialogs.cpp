@@ -46,6 +46,21 @@ bool matches(const std::string& name, std::string_view patterns) {
   return false;
 }
 
+/// What a name has become when the text that shows it has changed, and the caret is behind that.
+/// The text may lack letters of the name: those that were left alone stay.
+std::string editedName(const std::string& name, const std::string& text, std::size_t caret) {
+  const std::string shown = textOfHostName(name);
+  if (text == shown) return name;
+  const auto [end, shownEnd] =
+      std::mismatch(text.rbegin(), text.rend() - caret, shown.rbegin(), shown.rend());
+  const auto [start, shownStart] =
+      std::mismatch(text.begin(), end.base(), shown.begin(), shownEnd.base());
+  std::u32string letters = charactersOfHostName(name);
+  letters.replace(shownStart - shown.begin(), shownEnd.base() - shownStart,
+                  charactersOf(std::to_address(start), end.base() - start));
+  return std::filesystem::path(letters).string();
+}
+
 /// Where the last file was chosen, as long as the program stays in its current folder.
 struct LastFolder {
   std::string chosen, current;
@@ -145,16 +160,15 @@ class FileDialog final : public ModalWindow {
   }
 
   void offerName(const std::string& name) {
-    offered_ = name;
+    chosenName_ = name;
     SetWindowTextA(name_, textOfHostName(name).c_str());
     SendMessageA(name_, EM_SETSEL, 0, -1);
   }
 
-  /// What is offered and not changed counts as it is, for the field may not be able to show it.
-  std::string nameInField() const {
+  void followTyping() {
     std::string text(GetWindowTextLengthA(name_), 0);
     GetWindowTextA(name_, text.data(), static_cast<std::int32_t>(text.size() + 1));
-    return text == textOfHostName(offered_) ? offered_ : hostNameOfText(text);
+    chosenName_ = editedName(chosenName_, text, LOWORD(SendMessageA(name_, EM_GETSEL, 0, 0)));
   }
 
   // ---- Folders
@@ -195,10 +209,9 @@ class FileDialog final : public ModalWindow {
   /// A folder that is selected counts while the list has the focus; else the name field.
   std::string chosenPath() const {
     const Entry* const entry = selectedEntry();
-    const std::string name = nameInField();
-    if (entry && entry->isFolder && (GetFocus() == list_ || name.empty()))
+    if (entry && entry->isFolder && (GetFocus() == list_ || chosenName_.empty()))
       return folder_ + entry->name;
-    return name.empty() ? "" : resolved(folder_, name);
+    return chosenName_.empty() ? "" : resolved(folder_, chosenName_);
   }
 
   // ---- Answers
@@ -230,6 +243,8 @@ class FileDialog final : public ModalWindow {
       tellHook(CDN_SELCHANGE);
     } else if (control == list_ && code == LBN_DBLCLK) {
       press(IDOK);
+    } else if (control == name_ && code == EN_CHANGE) {
+      followTyping();
     } else if (control == types_ && code == CBN_SELCHANGE) {
       listEntries();
     } else if (control == folders_ && code == CBN_SELCHANGE) {
@@ -282,7 +297,7 @@ class FileDialog final : public ModalWindow {
   HWND folders_ = nullptr, list_ = nullptr, name_ = nullptr, types_ = nullptr,
        hookWindow_ = nullptr;
   std::vector<std::string> patterns_;  // of each type
-  std::string offered_;                // the name last put into the field
+  std::string chosenName_;             // what the field means
   std::string folder_;
   std::vector<std::string> wayDown_;  // from the drive to the folder
   std::vector<Entry> entries_;

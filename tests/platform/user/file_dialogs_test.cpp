@@ -97,6 +97,13 @@ TEST_F(FileDialogs, NamesAreShownAndTypedAsTextsAndStayTheHosts) {
   EXPECT_EQ(choose(GetSaveFileNameA, ""), folder.path(place + umlauts));
   user.key(VK_RETURN).key(VK_RETURN);
   EXPECT_EQ(choose(GetSaveFileNameA, cyrillic), folder.path(place + cyrillic)) << "as offered";
+
+  // Letters that the field can't show keep their meaning until they are changed themselves.
+  user.key(VK_HOME).key(VK_DELETE).type("\337").key(VK_RIGHT).key(VK_RIGHT).type("2").key(VK_BACK);
+  user.type("3").key(VK_RETURN);
+  EXPECT_EQ(choose(GetSaveFileNameA, cyrillic), folder.path(place + "ßин3о.mov"));
+  user.key(VK_HOME).type("1").key(VK_RETURN);
+  EXPECT_EQ(choose(GetSaveFileNameA, notUtf8), folder.path(place + "1Zürich.mov"));
 }
 
 }  // namespace
