@@ -100,7 +100,10 @@ TEST_F(Editor, CopiesTheFrameThatShowsAndFollowsTheClipboard) {
 
   MovieControllerEnableEditing(controller, true);
   EXPECT_EQ(enabledItems(), 0b101100u);
+  select(120, 60);
   EXPECT_EQ(MovieControllerPaste(controller, nullptr), noScrapDataError);
+  EXPECT_EQ(selection(), std::pair(120, 60));
+  select(0, 0);
   goTo(1150);
   const OwnedMovie copy(MovieControllerCopy(controller));
   EXPECT_EQ(MovieGetTime(copy, nullptr), 10);

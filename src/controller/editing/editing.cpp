@@ -247,7 +247,7 @@ std::int32_t paste(Controller& c, Movie source) {
   if (const ErrorCode error = rememberForUndo(c, selection)) return error;
   const Place before(c.movie);
   const ErrorCode error = insert(c, source, modifiers);
-  if (error == noError) finishInsertion(c, pasteKind(modifiers), before);
+  error == noError ? finishInsertion(c, pasteKind(modifiers), before) : select(c, selection);
   return error;
 }
 
