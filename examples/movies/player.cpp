@@ -26,11 +26,16 @@ constexpr Rectangle sizeLimits{.top = 60, .left = 120, .bottom = 2000, .right = 
   std::exit(EXIT_FAILURE);
 }
 
-/// Files are named in UTF-8, and titles are texts of code page 1252: the Latin letters agree.
+/// Files are named in UTF-8, and titles are texts of code page 1252. Both have the Latin letters in
+/// the same places, but for these.
 std::string titleFor(const std::filesystem::path& file) try {
+  constexpr std::u32string_view from0x80 = U"€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8DŽ\x8F\x90‘’“”•–—˜™š›œ\x9DžŸ";
   std::string title;
-  for (const char32_t each : file.filename().u32string())
-    title += each <= 0xFF ? static_cast<char>(each) : '?';
+  for (const char32_t each : file.filename().u32string()) {
+    const std::size_t place = from0x80.find(each);
+    const char32_t code = place < from0x80.size() ? 0x80 + place : each;
+    title += code <= 0xFF ? static_cast<char>(code) : '?';
+  }
   return title;
 } catch (const std::filesystem::filesystem_error&) {  // named in something else
   return file.filename().string();
