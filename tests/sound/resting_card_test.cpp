@@ -2,6 +2,7 @@
 // sound while nobody reads that, like a card that is suspended or whose server hangs.
 
 #include <fcntl.h>
+#include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -18,6 +19,7 @@ class RestingCard : public testing::Test {
     const std::string path = folder_.host("card");
     mkfifo(path.c_str(), 0600);
     pipe_ = open(path.c_str(), O_RDWR | O_NONBLOCK);
+    signal(SIGPIPE, SIG_IGN);          // the card may still write when the test has closed it
     fcntl(pipe_, F_SETPIPE_SZ, 4096);  // one buffer of the card's
     unsetenv("LUMENFOLD_DESKTOP");
     setenv("SDL_AUDIODRIVER", "disk", 1);
