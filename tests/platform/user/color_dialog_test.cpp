@@ -75,6 +75,15 @@ TEST_F(ColorDialog, ItGoesOnAfterAnotherDialogThatTheClientOpensMeanwhile) {
   EXPECT_EQ(pick(), (RGBTriple{0, 0xFFFF, 0})) << "while the mouse was held down on a colour";
 }
 
+TEST_F(ColorDialog, ADoubleClickThatOpensItDoesNotCloseIt) {
+  const TestWindow window({100, 100, 600, 900});
+  user.doubleClick({400, 260}).then([] { EXPECT_TRUE(placeOf(0x00FF00)); });
+  user.key(platform::VK_ESCAPE);
+  user.handleEvents([this](const ToolboxEvent& event) {
+    if (event.what == mouseDownEvent) EXPECT_EQ(pick(false), untouched);
+  });
+}
+
 TEST_F(ColorDialog, ThePromptIsItsTitleAndItStandsAThirdDownTheScreen) {
   using namespace platform;
   user.then([] {

@@ -39,7 +39,7 @@ Routed routeMouse(const UserDeed& deed) {
   const HWND holder = now.grab ? now.grab : now.capture;
   const MouseTarget target = holder ? MouseTarget{holder, HTCLIENT} : targetAt(deed.point);
   MSG message{.hwnd = target.window, .time = deed.time, .pt = deed.point};
-  const bool twice = deed.repeats > 1 && !now.grab &&
+  const bool twice = deed.repeats > 1 && target.window == now.pressed && !now.grab &&
                      (target.part != HTCLIENT || wantsDoubleClicks(target.window));
   message.message = deed.key == 0 ? WM_MOUSEMOVE
                     : !deed.down  ? WM_LBUTTONUP
@@ -75,7 +75,7 @@ Routed routeKey(const UserDeed& deed) {
 }
 
 /// Takes it out of the queue; the thread now knows of it. False when another was quicker.
-bool consume(const UserDeed& deed) {
+bool consume(const UserDeed& deed, HWND window) {
   const auto lock = lockGdi();
   if (!std::erase_if(input().deeds,
                      [&](const UserDeed& each) { return each.serial == deed.serial; }))
@@ -87,7 +87,10 @@ bool consume(const UserDeed& deed) {
   if (!deed.down) return true;
   queue.lastKey = deed.key == VK_MENU && attention().grab ? 0 : deed.key;
   queue.lastCharacter = deed.character;
-  if (deed.key == VK_LBUTTON) queue.pressPoint = deed.point;
+  if (deed.key == VK_LBUTTON) {
+    queue.pressPoint = deed.point;
+    attention().pressed = window;
+  }
   return true;
 }
 
@@ -107,7 +110,7 @@ void announceMouse(const UserDeed& deed, const Routed& routed) {
 /// False when the message is not to be delivered after all.
 bool deliver(const UserDeed& deed, const Routed& routed) {
   const MSG& message = routed.message;
-  if (!consume(deed) || !message.hwnd) return false;
+  if (!consume(deed, message.hwnd) || !message.hwnd) return false;
   if (message.hwnd == GetDesktopWindow()) {
     if (deed.down) deactivateApplication();
     return false;

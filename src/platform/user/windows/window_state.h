@@ -61,7 +61,8 @@ struct WindowObject : ObjectOf<Kind::window> {
 /// Who gets the input.
 struct Attention {
   HWND active = nullptr, focus = nullptr, capture = nullptr;
-  HWND grab = nullptr;  // of a menu or a drag: mouse and keys alike
+  HWND grab = nullptr;     // of a menu or a drag: mouse and keys alike
+  HWND pressed = nullptr;  // last: both presses of a double click meet it
   bool applicationActive = false;
 };
 Attention& attention();
