@@ -26,6 +26,8 @@ class DialogKeys {
     if ((key != VK_TAB && key != VK_RETURN && key != VK_ESCAPE) ||
         keyData & (keyGoesUp | keyWithAlt) || !GetPropA(active, ownObject))
       return CallNextHookEx(hook_, code, key, keyData);
+    // Held down, return and escape answer one window and not the next.
+    if (keyData & keyWasDown && key != VK_TAB) return 1;
     return PostMessageA(active, dialogKeyMessage, key, 0);
   }
 

@@ -84,6 +84,13 @@ TEST_F(ColorDialog, ADoubleClickThatOpensItDoesNotCloseIt) {
   });
 }
 
+TEST_F(ColorDialog, AReturnKeyThatIsStillDownDoesNotCloseIt) {
+  user.hold(platform::VK_RETURN);
+  user.finish();
+  user.hold(platform::VK_RETURN).letGo(platform::VK_RETURN).key(platform::VK_ESCAPE);
+  EXPECT_EQ(pick(false), untouched);
+}
+
 TEST_F(ColorDialog, ThePromptIsItsTitleAndItStandsAThirdDownTheScreen) {
   using namespace platform;
   user.then([] {
