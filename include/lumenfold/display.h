@@ -5,6 +5,11 @@
 
 namespace lumenfold {
 
+namespace platform {  // <lumenfold/platform/direct_draw.h>
+class IDirectDraw;
+class IDirectDrawSurface;
+}  // namespace platform
+
 // ---- Direct access. Whoever reads or writes the screen's memory does it between begin and end.
 
 /// What BeginScreenAccess answers. After the first four there is access to the pixels all the same.
@@ -25,12 +30,13 @@ inline constexpr std::uint32_t surfaceNeedsNoLock = 1, surfaceKeepsVisibleRegion
 
 /// The main screen is drawn through the client's surface from now on, until it is lost.
 /// memoryFullError when it can't be; the surface is then forgotten.
-inline constexpr Operation<0x17, 3, ErrorCode(void* surface, std::uint32_t flags)>
+inline constexpr Operation<0x17, 3,
+                           ErrorCode(platform::IDirectDrawSurface* surface, std::uint32_t flags)>
     UseClientDirectDrawSurface;
 /// Made on first use; noDirectDrawError when it can't be.
-inline constexpr Operation<0x17, 4, ErrorCode(void** object)> GetDirectDrawObject;
+inline constexpr Operation<0x17, 4, ErrorCode(platform::IDirectDraw** object)> GetDirectDrawObject;
 /// The client's object is never released; null goes back to the library's own.
-inline constexpr Operation<0x17, 14, ErrorCode(void* object)> SetDirectDrawObject;
+inline constexpr Operation<0x17, 14, ErrorCode(platform::IDirectDraw* object)> SetDirectDrawObject;
 
 // ---- Native objects behind a port's pixels; null when there are none
 

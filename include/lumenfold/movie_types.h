@@ -21,8 +21,8 @@ struct ScaledTime {
   TimeBase base;
 };
 
-/// A movie owns its tracks, and a track its media. Each is a handle whose record begins with its
-/// tag: 'moov', 'trak', 'mdia'.
+/// Tracks end with their movie, and media with their track. Each of them is a handle whose record
+/// begins with a tag: 'moov', 'trak', 'mdia'.
 using Movie = struct MovieRecord**;
 using Track = struct TrackRecord**;
 using Media = struct MediaRecord**;

@@ -53,7 +53,7 @@ inline constexpr Operation<0x1d, 16, void(QueueHeader*)> InitQueueHeader;
 inline constexpr Operation<0x1d, 17, void(QueueHeader*)> CloseQueueHeader;
 /// Appends an element, unless it is in the queue already.
 inline constexpr Operation<0x18, 19, void(void* element, QueueHeader*)> EnqueueElement;
-/// 0, or -1 when the element is not in the queue.
+/// Takes an element out; -1 when the queue doesn't hold it.
 inline constexpr Operation<0x18, 20, std::int16_t(void* element, QueueHeader*)> DequeueElement;
 
 // ---- Timer tasks -------------------------------------------------------------------------------

@@ -17,7 +17,7 @@ inline constexpr std::uint16_t offscreenWorldVersion = 0xC001;
 struct BitmapRecord {
   std::uint8_t* base;
   std::uint16_t rowBytes;  // with the flags above
-  Rectangle bounds;        // its top left is the coordinate of the first pixel
+  Rectangle bounds;        // the first pixel lies at its top left
 
   /// Of a bitmap or pixel map, without the flag.
   constexpr std::uint16_t bytesPerRow() const { return rowBytes & (pixelMapFlag - 1); }

@@ -1,6 +1,6 @@
 // The chain that sound travels through, and what its stages say to each other:
 //
-//   source -> decompressor or format converter -> rate converter -> mixer -> output device
+//   source -> decode or convert -> change the rate -> mix -> play
 //
 // Samples are pulled. A stage answers SoundNextBuffer with a description of its own, which the next
 // stage consumes in place: it lowers the frame count and advances the buffer.

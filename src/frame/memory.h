@@ -15,7 +15,7 @@ using MemoryCleanupProc = void (*)(Word first, Word last);
 ErrorCode registerMemoryCleanupProc(MemoryCleanupProc procedure, std::int16_t id);
 void unregisterMemoryCleanupProc(MemoryCleanupProc procedure);
 
-/// A new handle with a copy of the bytes, or null with the memory error.
+/// A second handle with the same bytes. When it is null, the memory error says why.
 Handle newHandleCopy(Handle source);
 
 /// A handle's bytes; none when it was purged. They move when anything allocates.

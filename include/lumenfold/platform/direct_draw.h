@@ -1,5 +1,5 @@
-// Direct access to the screen's memory. The operations of <lumenfold/display.h> that take a
-// client's own object or surface mean these interfaces.
+// Direct access to the screen's memory. <lumenfold/display.h> lends the library's object, and takes
+// one of the client's own, or its surface.
 #pragma once
 
 #include <lumenfold/platform/gdi_types.h>

@@ -7,8 +7,8 @@ namespace lumenfold::platform {
 
 using HCURSOR = struct NativeCursor*;
 
-/// One bit a pixel, leftmost pixel in the top bit, rows of a multiple of 2 bytes. A pixel is
-/// (screen AND first plane) XOR second plane. The module is not looked at.
+/// The planes are one-bit images whose rows fill whole 16-bit words, from the highest bit on. What
+/// shows is (screen AND first plane) XOR second plane. The module is not looked at.
 HCURSOR CreateCursor(void* module, std::int32_t hotX, std::int32_t hotY, std::int32_t width,
                      std::int32_t height, const void* andPlane, const void* xorPlane);
 bool DestroyCursor(HCURSOR cursor);

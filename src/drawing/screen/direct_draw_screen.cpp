@@ -96,13 +96,12 @@ std::unique_ptr<DirectDrawSurface> newPrimarySurface(platform::IDirectDraw& dire
 
 // ---- Operations --------------------------------------------------------------------------------
 
-ErrorCode getDirectDrawObject(void** out) {
+ErrorCode getDirectDrawObject(platform::IDirectDraw** out) {
   *out = directDraw();
   return *out ? noError : noDirectDrawError;
 }
 
-ErrorCode setDirectDrawObject(void* given) {
-  auto* const next = static_cast<platform::IDirectDraw*>(given);
+ErrorCode setDirectDrawObject(platform::IDirectDraw* next) {
   if (next && next == object) return noError;  // it would be released, and kept
   if (object && !isClientObject) object->Release();
   object = next;
@@ -135,8 +134,8 @@ bool setDisplayMode(int width, int height, int bitsPerPixel) {
                         static_cast<std::uint32_t>(bitsPerPixel)) == platform::DD_OK;
 }
 
-void setClientSurface(void* surface, std::uint32_t flags) {
-  clientSurface = static_cast<platform::IDirectDrawSurface*>(surface);
+void setClientSurface(platform::IDirectDrawSurface* surface, std::uint32_t flags) {
+  clientSurface = surface;
   clientSurfaceFlags = flags;
 }
 

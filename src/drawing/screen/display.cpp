@@ -72,7 +72,7 @@ void fillColors(ColorLookupTable** colors, int depth) {
 
 // ---- A client's surface ------------------------------------------------------------------------
 
-ErrorCode useClientDirectDrawSurface(void* surface, std::uint32_t given) {
+ErrorCode useClientDirectDrawSurface(platform::IDirectDrawSurface* surface, std::uint32_t given) {
   std::uint32_t flags = accessFlag::clientOwned;
   if (!(given & surfaceNeedsNoLock)) flags |= accessFlag::bracketed;
   if (given & surfaceKeepsVisibleRegion) flags |= accessFlag::keepsVisibleRegion;

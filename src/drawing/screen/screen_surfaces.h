@@ -57,7 +57,7 @@ bool isBankedMemory(const ScreenSurface& surface);
 bool setDisplayMode(int width, int height, int bitsPerPixel);
 
 /// The surface to open instead of one of the library's own; null: none.
-void setClientSurface(void* surface, std::uint32_t flags);
+void setClientSurface(platform::IDirectDrawSurface* surface, std::uint32_t flags);
 
 void closeDirectDraw();
 

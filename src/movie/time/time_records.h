@@ -76,7 +76,7 @@ struct DeferredWork : std::enable_shared_from_this<DeferredWork> {
   bool closed = false;
 };
 
-/// time = source × rate + offset, all in the scale of the clock at the root of its chain.
+/// time = source × rate + offset. All count in units of the clock that drives the whole chain.
 struct TimeBaseRecord {
   FixedPoint rate = 0;
   std::int64_t source = 0, offset = 0, time = 0;  // as of the last refresh

@@ -351,7 +351,7 @@ TEST_F(Display, StaysWhereItIsWithinAnAccess) {
 
 TEST_F(Display, SurvivesTheScreenSaver) {
   ASSERT_NO_FATAL_FAILURE(restart({}, accessFlag::directDraw));
-  void *before = nullptr, *after = nullptr;
+  platform::IDirectDraw *before = nullptr, *after = nullptr;
   EXPECT_EQ(GetDirectDrawObject(&before), noError);
   DrawingPort* const port = GetCurrentPort(nullptr);
   desktop::setScreenSaver(true);
@@ -382,7 +382,7 @@ TEST_F(Display, TakesTheModeOfAFullScreenMovie) {
 
   desktop::setDirectAccess(false, false);
   ASSERT_EQ(restart(), 0);
-  void* object = nullptr;
+  platform::IDirectDraw* object = nullptr;
   EXPECT_EQ(GetDirectDrawObject(&object), noDirectDrawError);
   width = 640;
   EXPECT_EQ(setFullScreenMode(&width, &height, &format), memoryFullError);
