@@ -151,6 +151,36 @@ TEST_P(EveryCodec, DrawsAnyPartAtAnySizeWithAnyClip) {
 
 INSTANTIATE_TEST_SUITE_P(, EveryCodec, testing::Bool());
 
+TEST(ScaledImages, AreTheSameWhateverHidesAPart) {
+  const Rectangle bounds = rectAt(0, 0, 100, 90);
+  plain::PixelSet rows(bounds), corners(bounds);
+  rows.toggle(rectAt(0, 0, 100, 31));
+  corners.toggle(rectAt(0, 0, 50, 31));
+  corners.toggle(rectAt(30, 20, 40, 37));
+  const plain::Clip clips[] = {{rows}, {corners}};
+  const plain::World world(pixelFormat::bgra, bounds);
+  for (const Sample& sample : samples()) {
+    for (const int quarters : {8, 6, 5, 3, 2}) {
+      const auto drawn = [&](ScanRegion** clip) {
+        EraseRectangle(&bounds);
+        const Playing playing(sample.description);
+        playing.place(whole, rectAt(4, 5, width * quarters / 4, height * quarters / 4));
+        SequenceSetClip(playing.sequence, clip);
+        EXPECT_EQ(sample.show(playing), noError);
+        return imageOf(world);
+      };
+      const TestImage all = drawn(nullptr);
+      for (const plain::Clip& clip : clips) {
+        const TestImage wanted = paintedImage(all.width, all.height, [&](int x, int y) {
+          return clip.set.has(x, y) ? all.at(x, y) : 0xFFFFFF;
+        });
+        EXPECT_LE(largestDifference(drawn(clip.region), wanted), 1)  // by the dither
+            << sample.name() << ", " << quarters << " quarters";
+      }
+    }
+  }
+}
+
 TEST(TurnedImages, AreTheSameInBands) {
   constexpr FixedPoint middleX = 30 * fixedOne, middleY = 25 * fixedOne;
   TransformMatrix mirrored = matrixBetween(whole, rectAt(5, 4, width, height)), turned = mirrored;

@@ -135,17 +135,17 @@ TEST(RawImages, MirrorsAndQuarterTurnsOnlyRearrange) {
   EXPECT_EQ(turned, picture);
 }
 
-TEST(RawImages, DoublingAveragesUnlessMasked) {
+TEST(RawImages, DoublingAveragesUnderAMaskToo) {
   const TestImage picture = paintedImage(2, 2, [](int x, int y) { return 10u + 20 * x + 100 * y; });
-  EXPECT_EQ(drawn(rawImage(picture), bgra, sized(4, 4), scaledAndMoved(2, 2)).pixels,
-            std::vector<std::uint32_t>(
-                {10, 20, 30, 30, 60, 70, 30, 30, 110, 110, 130, 130, 110, 110, 130, 130}));
+  std::vector<std::uint32_t> doubled{10,  20,  30,  30,  60,  70,  30,  30,
+                                     110, 110, 130, 130, 110, 110, 130, 130};
+  EXPECT_EQ(drawn(rawImage(picture), bgra, sized(4, 4), scaledAndMoved(2, 2)).pixels, doubled);
   plain::PixelSet most(sized(4, 4));
   most.toggle(sized(4, 4)), most.toggle({3, 3, 4, 4});
   ScanRegion** clip = most.newRegion();
+  doubled.back() = 0;
   EXPECT_EQ(drawn(rawImage(picture), bgra, sized(4, 4), scaledAndMoved(2, 2), 0, clip).pixels,
-            std::vector<std::uint32_t>(
-                {10, 10, 30, 30, 10, 10, 30, 30, 110, 110, 130, 130, 110, 110, 130, 0}));
+            doubled);
   DisposeRegionHandle(clip);
 }
 

@@ -33,14 +33,12 @@ bool hasLoop(const TransferWish& wish) {
     if (mode == weightedAlphaMode) return from == to && is32(from);
     return isAlphaBlend(mode) && is32(from) && ((toAny && !is24(to)) || to == grey8);
   }
-  const bool masked = wish.masked && wish.geometry != general;
-  if (to == grey8) return from == 32 && wish.geometry == oneToOne && !masked;
-  if (from == 8) return masked ? to == 8 : toAny;
+  if (to == grey8) return from == 32 && wish.geometry == oneToOne;
   if (is16(from)) return to == 8 || is16(to);
-  if (is32(from)) return toAny && (!masked || from == 32);
+  if (from == 8 || is32(from)) return toAny;
   if (!is24(from)) return false;
   if (from == to) return true;
-  return (wish.geometry != doubling || masked) && (is16(to) || is32(to) || (from == 24 && to == 8));
+  return wish.geometry != doubling && (is16(to) || is32(to) || (from == 24 && to == 8));
 }
 
 /// Red, green and blue of eight or five bits. The fourth is alpha, or bit 15.
@@ -147,7 +145,7 @@ class Trial {
     return bytes;
   }
 
-  bool doubles() const { return wish_.geometry == doubling && !wish_.masked; }
+  bool doubles() const { return wish_.geometry == doubling; }
   bool isMasked() const { return wish_.masked && wish_.geometry != general; }
 
   void makeSource() {
@@ -189,6 +187,7 @@ class Trial {
 
   void model(int x, int y, std::uint8_t* to) {
     if (withoutDither(wish_.mode) != sourceCopy) return blend(at(x, y), x, y, to);
+    if (isMasked() && !(mask_[y * block_.maskRowBytes + x / 8] >> (7 - x % 8) & 1)) return;
     if (doubles()) return doubled(x, y, to);
     const PixelStepRecord& steps = block_.stepRecord;
     const std::uint8_t* from = at(position(steps.columns, x), position(steps.rows, y));
@@ -201,8 +200,6 @@ class Trial {
     } else if (!isMasked()) {
       phase_ += x > 0 && position(steps.columns, x) != position(steps.columns, x - 1);
       column = phase_;
-    } else if (!(mask_[y * block_.maskRowBytes + x / 8] >> (7 - x % 8) & 1)) {
-      return;
     }
     copy(from, to, dithers() ? matrix[y % 4 * 4 + column % 4] : 0, cellByte(x, y));
   }

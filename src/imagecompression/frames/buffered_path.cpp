@@ -40,9 +40,13 @@ class BufferParams {
       params.destinationRect = offset(sequence.destinationRect, -part.left, -part.top);
     } else {
       const Rectangle image = params.sourceRect = imageRectOf(sequence.description);
-      params.destinationRect =
-          rectOfSize(layout.horizontal(image.right), layout.vertical(image.bottom));
-      SetMatrixRectToRect(&matrix_, &image, &params.destinationRect);
+      const auto inBuffer = [&layout](const Rectangle& part) {
+        return rectOfSize(layout.horizontal(part.right), layout.vertical(part.bottom));
+      };
+      params.destinationRect = inBuffer(image);
+      // By the part that is wanted, as without a buffer: the size of the whole is rounded, too.
+      const Rectangle part = movedToOrigin(sequence.sourceRect), scaled = inBuffer(part);
+      SetMatrixRectToRect(&matrix_, &part, &scaled);
       params.scaleCode = scaleCodeOf(image, params.destinationRect);
     }
     params.matrixClass = static_cast<std::uint8_t>(classifyMatrix(&matrix_));

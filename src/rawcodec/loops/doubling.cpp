@@ -78,7 +78,7 @@ class Doubler {
     const Conversion& conversion = loop_.conversion;
     const int averaged = y + 1 < rows_ ? std::min(count, columns_ - 1 - x) : 0;
     const Area blocks{2 * y, 2 * x - shift_, 2 * y + 2, 2 * (x + count) - shift_};
-    const bool inPlace = !conversion.write && (blocks & drawn_) == blocks;
+    const bool inPlace = !conversion.write && !loop_.masked && (blocks & drawn_) == blocks;
     BlockRows rows{.upper = inPlace ? destinationAt(loop_, block_, blocks.left, blocks.top)
                                     : upper_.data()};
     rows.lower = inPlace ? rows.upper + block_.dstRowBytes : lower_.data();
@@ -101,9 +101,10 @@ class Doubler {
     constexpr std::uint32_t noDither = 0;
     for (const int row : {2 * y, 2 * y + 1}) {
       writeRun(last, 2 * columns_ - 1, row, 1);
-      if ((drawn_ & Area{row, 0, row + 1, 1}).empty()) continue;
-      loop_.conversion(sourceAt(loop_, block_, 0, y), destinationAt(loop_, block_, 0, row), 1,
-                       block_.colors, &noDither);
+      forEachShownSpan(loop_, block_, drawn_ & Area{row, 0, row + 1, 1}, [&](int x, int count) {
+        loop_.conversion(sourceAt(loop_, block_, 0, y), destinationAt(loop_, block_, x, row), count,
+                         block_.colors, &noDither);
+      });
     }
   }
 
@@ -121,10 +122,10 @@ class Doubler {
 
   void writeRun(const std::uint8_t* run, int x, int y, int count) const {
     const Area part = drawn_ & Area{y, x, y + 1, x + count};
-    if (part.empty()) return;
-    loop_.conversion.fromWorking(run + (part.left - x) * loop_.conversion.workingSize,
-                                 destinationAt(loop_, block_, part.left, y), part.width(),
-                                 block_.colors);
+    forEachShownSpan(loop_, block_, part, [&](int column, int width) {
+      loop_.conversion.fromWorking(run + (column - x) * loop_.conversion.workingSize,
+                                   destinationAt(loop_, block_, column, y), width, block_.colors);
+    });
   }
 
   const PixelTransferLoop& loop_;

@@ -47,29 +47,26 @@ constexpr unsigned setOf(FourCharacterCode format) {
 /// Every pair is copied one to one; beyond that:
 struct Family {
   unsigned sources, destinations;
-  bool scales, doubles, masks;
+  bool scales, doubles;
 };
 
 constexpr Family families[] = {
-    {indexed, indexed, true, true, true},
-    {indexed, any16 | any24 | any32, true, true, false},
-    {any16, indexed | any16, true, true, true},
-    {rgb24, rgb24, true, true, true},
-    {bgr24, bgr24, true, true, true},
-    {rgb24, indexed, true, false, true},
-    {any24, any16 | any32, true, false, true},
-    {argb32, indexed | any16 | any24 | any32, true, true, true},
-    {other32, indexed | any16 | any24 | any32, true, true, false},
-    {argb32, grey, false, false, false},
+    {indexed, indexed | any16 | any24 | any32, true, true},
+    {any16, indexed | any16, true, true},
+    {rgb24, rgb24, true, true},
+    {bgr24, bgr24, true, true},
+    {rgb24, indexed, true, false},
+    {any24, any16 | any32, true, false},
+    {any32, indexed | any16 | any24 | any32, true, true},
+    {argb32, grey, false, false},
 };
 
-bool hasLoop(const TransferWish& wish, Geometry geometry, bool masked) {
+bool hasLoop(const TransferWish& wish) {
   for (const Family& family : families) {
     if (!(family.sources & setOf(wish.source)) || !(family.destinations & setOf(wish.destination)))
       continue;
-    if (masked) return family.masks;
-    if (geometry == Geometry::oneToOne) return true;
-    return geometry == Geometry::doubling ? family.doubles : family.scales;
+    if (wish.geometry == Geometry::oneToOne) return true;
+    return wish.geometry == Geometry::doubling ? family.doubles : family.scales;
   }
   return false;
 }
@@ -117,12 +114,12 @@ PixelTransferLoop SelectPixelTransferLoop(const TransferWish& wish) {
   if (wish.needsWindowSystem) return {};
   if (withoutDither(wish.mode) != sourceCopy) return SelectAlphaTransferLoop(wish);
 
-  // A general loop finds the mask in its offset table, and nothing is averaged under a mask.
+  if (!hasLoop(wish)) return {};
+
+  // A mask asks for no other loop: a frame looks the same whatever hides a part of it. A general
+  // loop finds the mask in its offset table.
   PixelTransferLoop loop{.geometry = wish.geometry};
   loop.masked = wish.masked && wish.geometry != Geometry::general;
-  if (loop.masked && loop.geometry == Geometry::doubling) loop.geometry = Geometry::scaled;
-  if (!hasLoop(wish, loop.geometry, loop.masked)) return {};
-
   constexpr std::array walks{walkOneToOne, walkDoubling, walkBySteps, walkGeneral};
   loop.walk = walks[static_cast<std::size_t>(loop.geometry)];
   loop.conversion = conversionBetween(wish.source, wish.destination, wish.translates);

@@ -14,16 +14,6 @@ void forEachStrip(const Area& area, Draw draw) {
     draw(Area{area.top, left, area.bottom, std::min(left + longestRun, area.right)});
 }
 
-/// Calls draw(first, count) for each stretch of the places below `end` that are wanted.
-template <typename Wanted, typename Draw>
-void forEachSpan(int end, Wanted wanted, Draw draw) {
-  for (int i = 0; i < end; ++i) {
-    const int first = i;
-    while (i < end && wanted(i)) ++i;
-    if (i > first) draw(first, i - first);
-  }
-}
-
 template <int Size>
 void pickSized(const std::uint8_t* __restrict base, const std::uint32_t* __restrict offsets,
                std::uint8_t* __restrict to, int count) {
@@ -54,15 +44,11 @@ class StripPainter {
   }
 
   void paintRow(int y, const std::uint8_t* run) const {
-    const auto paint = [&](int first, int count) {
+    const Area row{y, strip_.left, y + 1, strip_.right};
+    forEachShownSpan(loop_, block_, row, [&](int column, int count) {
+      const int first = column - strip_.left;
       paintSpan(y, first, count, run + first * loop_.conversion.sourceSize, first);
-    };
-    if (!loop_.masked) return paint(0, strip_.width());
-    const std::uint8_t* mask = block_.maskBaseAddr + y * block_.maskRowBytes;
-    const auto letsThrough = [mask, left = strip_.left](int i) {
-      return isMaskBitSet(mask, left + i);
-    };
-    forEachSpan(strip_.width(), letsThrough, paint);
+    });
   }
 
   /// Columns count from the strip's first.
@@ -132,7 +118,7 @@ void drawStripByTable(const PixelTransferLoop& loop, const BlitParameterBlock& b
     const std::uint32_t* offsets = row + (strip.left - table.left);
     int drawn = countsDrawn ? static_cast<int>(std::count_if(row, offsets, isDrawn) % 4) : 0;
     forEachSpan(
-        strip.width(), [&](int i) { return isDrawn(offsets[i]); },
+        0, strip.width(), [&](int i) { return isDrawn(offsets[i]); },
         [&](int first, int count) {
           pick(source, offsets + first, picked.data(), count);
           painter.paintSpan(y, first, count, picked.data(), countsDrawn ? drawn : first);

@@ -33,4 +33,25 @@ inline std::uint8_t* destinationAt(const PixelTransferLoop& loop, const BlitPara
   return block.dstBaseAddr + (y * block.dstRowBytes + x * loop.conversion.destinationSize);
 }
 
+/// Calls draw(first, count) for each stretch of the places from `start` to `end` that are wanted.
+template <typename Wanted, typename Draw>
+void forEachSpan(int start, int end, Wanted wanted, Draw draw) {
+  for (int i = start; i < end; ++i) {
+    const int first = i;
+    while (i < end && wanted(i)) ++i;
+    if (i > first) draw(first, i - first);
+  }
+}
+
+/// The same for the columns of a part of one row that the mask, if there is one, lets through.
+template <typename Draw>
+void forEachShownSpan(const PixelTransferLoop& loop, const BlitParameterBlock& block,
+                      const Area& part, Draw draw) {
+  if (part.empty()) return;
+  if (!loop.masked) return draw(part.left, part.width());
+  const std::uint8_t* mask = block.maskBaseAddr + part.top * block.maskRowBytes;
+  forEachSpan(
+      part.left, part.right, [mask](int x) { return isMaskBitSet(mask, x); }, draw);
+}
+
 }  // namespace lumenfold::raw
