@@ -71,8 +71,10 @@ inline void drawV4Block(std::uint8_t* to, std::ptrdiff_t rowBytes, const std::ui
   }
 }
 
+/// Where its jumps lie within the processor's lines of 64 bytes decides over a sixth of its time.
 template <int PixelBytes, Scale S, bool Inter>
-void drawBlocks(const StripBlocks& strip, const StripCodebooks& books, const PixelArea& area) {
+[[gnu::aligned(64)]] void drawBlocks(const StripBlocks& strip, const StripCodebooks& books,
+                                     const PixelArea& area) {
   constexpr int side = scaled(blockSide, S);
   // Copies: a stored byte could be any of them, for all that the compiler knows.
   const std::uint8_t *v1Tiles = books.v1.tiles(), *v4Tiles = books.v4.tiles();
