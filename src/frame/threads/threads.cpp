@@ -12,7 +12,8 @@
 namespace lumenfold {
 
 /// Only its own thread sets what is current and opens scopes; when a port or device goes away, any
-/// thread puts the replacement in its place.
+/// thread puts the replacement in its place. No order of stores could save a port that goes away
+/// while another thread makes it current: so they are relaxed.
 struct ThreadEntry {
   std::atomic<std::uint32_t> threadId{0};  // 0: free
   std::atomic<DrawingPort*> port{nullptr};
@@ -29,8 +30,8 @@ struct ThreadEntry {
 
   void close(CurrentPortScope& scope) {
     const std::lock_guard lock(scopesMutex);
-    port = scope.port_;
-    device = scope.device_;
+    port.store(scope.port_, std::memory_order_relaxed);
+    device.store(scope.device_, std::memory_order_relaxed);
     CurrentPortScope** link = &innermost;
     while (*link != &scope) link = &(*link)->outer_;
     *link = scope.outer_;
@@ -97,7 +98,7 @@ DrawingPort* threadCurrentPort() {
 }
 
 void setThreadCurrentPort(DrawingPort* port) {
-  if (ThreadEntry* entry = ownEntry()) entry->port = port;
+  if (ThreadEntry* entry = ownEntry()) entry->port.store(port, std::memory_order_relaxed);
 }
 
 GraphicsDevice** threadCurrentDevice() {
@@ -108,7 +109,7 @@ GraphicsDevice** threadCurrentDevice() {
 ErrorCode setThreadCurrentDevice(GraphicsDevice** device) {
   ThreadEntry* entry = ownEntry();
   if (!entry) return memoryFullError;
-  entry->device = device;
+  entry->device.store(device, std::memory_order_relaxed);
   return noError;
 }
 
