@@ -270,6 +270,24 @@ TEST(AlphaImages, MayBeEnlargedBeyondTheLargestBuffer) {
   }
 }
 
+TEST(AlphaImages, ThatTurnLeaveNoTraceOfTheFrameBefore) {
+  constexpr double c = std::numbers::sqrt3 / 2, s = 0.5;
+  const plain::World world(32, field);
+  const Sample sample(pixelFormat::bgra, 32, 0xFF0000, 255);
+  const Playing playing(sample.description);
+  SequenceSetTransferMode(playing.sequence, straightAlphaMode, nullptr);
+  for (const Shape& shape :
+       {Shape("turned", c, s, -s, c, 20, 9), Shape("upside down", c, -s, -s, -c, 20, 43)}) {
+    paint(field, 0x0000FF);
+    SequenceSetMatrix(playing.sequence, &shape.matrix);
+    EXPECT_EQ(RunDecompressionFrame(playing.sequence, sample.data.data(),
+                                    sample.description->dataSize, 0, nullptr, nullptr),
+              noError);
+    EXPECT_TRUE(showsOnly(imageOf(world), shape, 0xFF0000, 0x0000FF, toleranceAt(32)))
+        << shape.name;
+  }
+}
+
 enum Way { directDraw, dci, gdi };
 
 class InAWindow : public testing::TestWithParam<std::tuple<Way, int>> {

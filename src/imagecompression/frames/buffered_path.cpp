@@ -130,10 +130,10 @@ ErrorCode decodeIntoBuffer(Frame& frame, CodecDecompressParams& params, const Ba
   params.startLine = band.startLine;
   params.stopLine = band.stopLine;
   if (band.stopLine == buffer.layout.endLine) params.conditionFlags |= lastBand;
-  if (isBanded(buffer)) {
-    params.conditionFlags |= newDestination | newClip;
-    eraseWorld(buffer.world);
-  }
+  const bool isTurnedAnew =
+      buffer.layout.kind == BufferLayout::transformed && (params.conditionFlags & allChanged);
+  if (isBanded(buffer)) params.conditionFlags |= newDestination | newClip;
+  if (isBanded(buffer) || isTurnedAnew) eraseWorld(buffer.world);
   if (buffer.layout.codecBlends && !isEmpty(band.destination))
     copyIntoWorld(&frame.destination.map(), band.destination, buffer.world, band.inBuffer,
                   ditherCopy);
@@ -154,12 +154,22 @@ ErrorCode decodeIntoBuffer(Frame& frame, CodecDecompressParams& params, const Ba
 
 // ---- Out of the buffer -------------------------------------------------------------------------
 
-/// The codec leaves the corners around a turned image as they are.
+/// Whether the buffer is blended straight into the destination, which stays as it is wherever the
+/// buffer is transparent. With weights every pixel is written.
+bool sparesTransparentPixels(const Frame& frame) {
+  const Sequence& sequence = frame.sequence;
+  const Sequence* const chain = sequence.chainedSequence;
+  const int mode = modeBehindBuffer(sequence, sequence.buffer.layout) & ~ditherCopy;
+  return isAlphaMode(mode) && mode != weightedAlphaMode && chain && !chain->answer.needsBuffer &&
+         !frame.clip && mapOf(*sequence.buffer.world).pixelSize == 32;
+}
+
+/// The codec leaves the corners around a turned image as they were: transparent.
 ErrorCode findTurnedPixels(Frame& frame, const CodecDecompressParams& params) {
   IntermediateBuffer& buffer = frame.sequence.buffer;
   const bool leavesCorners = buffer.layout.kind == BufferLayout::transformed &&
                              params.matrixClass >= linearKind && !buffer.layout.codecBlends;
-  if (!leavesCorners || buffer.turnedPixels) return noError;
+  if (!leavesCorners || buffer.turnedPixels || sparesTransparentPixels(frame)) return noError;
   const Rectangle& part = buffer.layout.turnedPart;
   const SourcePixels pixels(*params.matrix, params.matrixClass, params.sourceRect,
                             seenFrom(params.sourceRect, imageRectOf(params.description)),
