@@ -288,6 +288,22 @@ TEST(AlphaImages, ThatTurnLeaveNoTraceOfTheFrameBefore) {
   }
 }
 
+TEST(AlphaImages, ChangeNoBitUnderTransparentPixelsAtAWorldsEdge) {
+  const plain::World world(pixelFormat::little565, field);
+  const PixelMap& map = **mapOf(world);
+  const std::span bytes(map.base, static_cast<std::size_t>(map.bytesPerRow() * field.bottom));
+  std::ranges::fill(bytes, 0x27);  // with the sixth bit of green
+  const Sample sample(pixelFormat::bgra, 32, 0, 0);
+  const Playing playing(sample.description);
+  SequenceSetTransferMode(playing.sequence, straightAlphaMode, nullptr);
+  const Shape beyondTheEdge("beyond the left edge", 1, 0, 0, 1, -5, 7);
+  SequenceSetMatrix(playing.sequence, &beyondTheEdge.matrix);
+  EXPECT_EQ(RunDecompressionFrame(playing.sequence, sample.data.data(),
+                                  sample.description->dataSize, 0, nullptr, nullptr),
+            noError);
+  EXPECT_EQ(std::ranges::count(bytes, 0x27), std::ssize(bytes));
+}
+
 enum Way { directDraw, dci, gdi };
 
 class InAWindow : public testing::TestWithParam<std::tuple<Way, int>> {

@@ -124,6 +124,17 @@ void noteChangedPixels(Frame& frame, const CodecDecompressParams& params) {
   buffer.aheadOfDestination = true;
 }
 
+/// For the codec to blend with. What doesn't show won't come back.
+void copyDestinationIntoBuffer(const Frame& frame, const Band& band) {
+  Rectangle from = band.destination, to = band.inBuffer;
+  if (frame.clip && sameSize(from, to)) {
+    from = intersection(from, (*frame.clip)->box);
+    to = mapRectangle(from, band.destination, band.inBuffer);
+  }
+  if (isEmpty(from)) return;
+  copyIntoWorld(&frame.destination.map(), from, frame.sequence.buffer.world, to, ditherCopy);
+}
+
 ErrorCode decodeIntoBuffer(Frame& frame, CodecDecompressParams& params, const Band& band) {
   Sequence& sequence = frame.sequence;
   IntermediateBuffer& buffer = sequence.buffer;
@@ -134,9 +145,7 @@ ErrorCode decodeIntoBuffer(Frame& frame, CodecDecompressParams& params, const Ba
       buffer.layout.kind == BufferLayout::transformed && (params.conditionFlags & allChanged);
   if (isBanded(buffer)) params.conditionFlags |= newDestination | newClip;
   if (isBanded(buffer) || isTurnedAnew) eraseWorld(buffer.world);
-  if (buffer.layout.codecBlends && !isEmpty(band.destination))
-    copyIntoWorld(&frame.destination.map(), band.destination, buffer.world, band.inBuffer,
-                  ditherCopy);
+  if (buffer.layout.codecBlends) copyDestinationIntoBuffer(frame, band);
   frame.progress.beginBand(band.stopLine - band.startLine,
                            buffer.layout.endLine - buffer.layout.firstLine);
   const BufferScope scope(sequence);
