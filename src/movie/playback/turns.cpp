@@ -163,6 +163,9 @@ class Turn {
 void serviceMovie(MovieRecord& movie, std::uint32_t flags, std::uint32_t* drewOut) {
   const CurrentPortScope port;
   const MovieWatch watched(movie);
+  // To read the time is to notice that a loop has wrapped or turned round. The handlers hear of
+  // that before they draw.
+  MovieGetTime(movie.self, nullptr);
   MovieClientRunDeferred(currentMovieClient(), deferredForClient);
   giveOut(drewOut, 0);
   if (!watched.alive() || !movie.active) return;

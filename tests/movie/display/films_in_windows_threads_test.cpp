@@ -234,6 +234,24 @@ TEST_F(FilmInWindow, GoesOnWhenTheOnlyFrameOnItsWayMissedTheScreen) {
   });
 }
 
+TEST_P(EachCodec, ShowsItsFramesWhereALoopBeginsAgain) {
+  addFilm(movie, GetParam());
+  const TestWindow window({100, 100, 200, 200});
+  for (const std::uint16_t flags : {timeBaseLoops, timeBasePalindrome})
+    for (const FixedPoint rate : {fixedOne, -fixedOne, fixedOne * 3 / 2, -fixedOne * 3 / 2}) {
+      SCOPED_TRACE(testing::Message() << flags << " at " << rate);
+      TimeBaseSetFlags(MovieGetTimeBase(movie), flags);
+      play(window);
+      MovieSetTimeValue(movie,
+                        rate > 0 ? (frameCount - 2) * frameDuration + 20 : frameDuration + 20);
+      MovieSetRate(movie, rate);
+      playFor(movie, 600, 100, [&] {
+        EXPECT_EQ(frameIn(window.native()), frameNow()) << MovieGetTime(movie, nullptr);
+      });
+      MovieStop(movie);
+    }
+}
+
 TEST_F(FilmInWindow, PlaysOnABareScreenToo) {
   addFilm(movie, "cvid"_4cc);
   DrawingPort port;
