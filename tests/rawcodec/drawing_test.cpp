@@ -182,6 +182,30 @@ TEST(RawImages, EveryPixelComesFromWhereTheMatrixSays) {
   }
 }
 
+TEST(RawImages, TurnAtAnySizeAndFarFromTheOrigin) {
+  const Rectangle bounds{700, 1800, 760, 1860};
+  for (const double scale : {150.0, 80.0, 1 / 25.0, 1 / 90.0}) {
+    SCOPED_TRACE(scale);
+    // A corner of the image, turned by 2 radians, lies in the middle of what shows.
+    const int size = static_cast<int>(std::max(30 / scale, 12.0));
+    const double cosine = scale * std::cos(2), sine = scale * std::sin(2);
+    const auto fixed = [](double v) { return static_cast<FixedPoint>(std::lround(v * fixedOne)); };
+    const TransformMatrix matrix{{{fixed(cosine), fixed(sine), 0},
+                                  {fixed(-sine), fixed(cosine), 0},
+                                  {1830 * fixedOne, 730 * fixedOne, fractionOne}}};
+    const TestImage shown = drawn(rawImage(TestImage(size, size, 0xFFFFFF)), bgra, bounds, matrix);
+    for (int v = 0; v < 60; ++v) {
+      for (int h = 0; h < 60; ++h) {
+        const double x = h - 29.5, y = v - 29.5;  // from the corner
+        const double column = x * std::cos(2) + y * std::sin(2),
+                     row = y * std::cos(2) - x * std::sin(2);
+        const double within = std::min({column, row, size * scale - column, size * scale - row});
+        if (std::abs(within) > 1.6) ASSERT_EQ(shown.at(h, v) != 0, within > 0) << h << ", " << v;
+      }
+    }
+  }
+}
+
 TEST(RawImages, AClipLetsThroughItsOwnPixelsOfTheWholePicture) {
   std::mt19937 random(4);
   const DescribedImage image = rawImage(noiseImage(20, 16));

@@ -267,6 +267,51 @@ TransformMatrix invertScale(const TransformMatrix& source) {
   return inverse;
 }
 
+using MatrixRow = std::int32_t[3];
+
+/// Of two 16.16 vectors, with 32 fraction bits.
+Integer128 crossProduct(const MatrixRow& p, const MatrixRow& q) {
+  return product(p[0], q[1]) - product(p[1], q[0]);
+}
+
+/// Whether 16.16 numbers can hold it and its two products.
+bool crossProductFits(const MatrixRow& p, const MatrixRow& q) {
+  const auto fitsFixed = [](Integer128 wide) {
+    return fits(static_cast<std::int64_t>(wide >> 16));
+  };
+  return fitsFixed(product(p[0], q[1])) && fitsFixed(product(p[1], q[0])) &&
+         fitsFixed(crossProduct(p, q));
+}
+
+/// For what invertLinear has no room: strong enlargements, whose products don't fit, and strong
+/// reductions, of whose determinant a few bits are left.
+bool needsExactInverse(const TransformMatrix& source) {
+  constexpr Integer128 smallest = product(fixedOne, fixedOne / 1024);
+  const auto& [x, y, origin] = source.m;
+  const Integer128 determinant = crossProduct(x, y);
+  const bool fitsAll =
+      crossProductFits(x, y) && crossProductFits(y, origin) && crossProductFits(origin, x);
+  return determinant != 0 && (!fitsAll || (determinant > -smallest && determinant < smallest));
+}
+
+TransformMatrix invertLinearExactly(const TransformMatrix& source) {
+  const auto& [x, y, origin] = source.m;
+  const Integer128 determinant = crossProduct(x, y);
+  const auto quotient = [=](Integer128 dividend) {
+    const Integer128 doubled = 2 * dividend * fixedOne / determinant;
+    return static_cast<FixedPoint>(std::clamp<Integer128>((doubled + (doubled < 0 ? -1 : 1)) / 2,
+                                                          smallestFixed, largestFixed));
+  };
+  TransformMatrix inverse = source;
+  inverse.m[0][0] = quotient(product(y[1], fixedOne));
+  inverse.m[0][1] = quotient(-product(x[1], fixedOne));
+  inverse.m[1][0] = quotient(-product(y[0], fixedOne));
+  inverse.m[1][1] = quotient(product(x[0], fixedOne));
+  inverse.m[2][0] = quotient(crossProduct(y, origin));
+  inverse.m[2][1] = quotient(crossProduct(origin, x));
+  return inverse;
+}
+
 TransformMatrix invertLinear(const TransformMatrix& source) {
   const auto& [firstRow, secondRow, lastRow] = source.m;
   const FixedPoint a = firstRow[0], b = firstRow[1], c = secondRow[0], d = secondRow[1];
@@ -322,7 +367,7 @@ bool invertMatrix(const TransformMatrix* source, TransformMatrix* inverse) {
       break;
     case linearKind:
     case linearTranslateKind:
-      *inverse = invertLinear(from);
+      *inverse = needsExactInverse(from) ? invertLinearExactly(from) : invertLinear(from);
       break;
     case perspectiveKind:
       *inverse = invertPerspective(from);

@@ -20,6 +20,17 @@ TransformMatrix fromOrigin(const TransformMatrix& matrix, const Rectangle& sourc
   return moved;
 }
 
+/// Whether 32 bits hold the way back from there. From far away into a reduced image they don't.
+bool reachesBack(const TransformMatrix& inverse, const FixedRectangle& from) {
+  const auto isSaturated = [](FixedPoint x) { return x == largestFixed || x == smallestFixed; };
+  const auto& [across, down, origin] = inverse.m;
+  for (const int axis : {0, 1})
+    if (isSaturated(multiplyFixed(across[axis], from.left)) ||
+        isSaturated(multiplyFixed(down[axis], from.top)) || isSaturated(origin[axis]))
+      return false;
+  return true;
+}
+
 constexpr std::int64_t beyond(FixedPoint edge, FixedPoint a, FixedPoint b) {
   return std::int64_t{edge} + magnitude(a) + magnitude(b) + fixedOne;
 }
@@ -39,7 +50,7 @@ TransformMatrix inverseOf(const TransformMatrix& matrix) {
 }
 
 SourcePixels::SourcePixels(TransformMatrix matrix, int matrixClass, Rectangle source,
-                           const Area& readable, const Rectangle& destination)
+                           const Area& readable, Rectangle destination)
     : readable_(readable & Area{0, 0, heightOf(source), widthOf(source)}) {
   const int slack = edgeSlack(matrix, matrixClass);
   // The bands of an image differ in where it begins. Their inverses would be rounded differently,
@@ -48,8 +59,16 @@ SourcePixels::SourcePixels(TransformMatrix matrix, int matrixClass, Rectangle so
     matrix = fromOrigin(matrix, source);
     source = movedToOrigin(source);
   }
-  const FixedRectangle bounds = mappedBounds(matrix, source);
-  const auto& [across, down, origin] = inverseOf(matrix).m;
+  FixedRectangle bounds = mappedBounds(matrix, source);
+  TransformMatrix inverse = inverseOf(matrix);
+  if (!reachesBack(inverse, bounds)) {
+    OffsetMatrix(&matrix, wrappingSubtract(0, toFixed(destination.left)),
+                 wrappingSubtract(0, toFixed(destination.top)));
+    destination = movedToOrigin(destination);
+    bounds = mappedBounds(matrix, source);
+    inverse = inverseOf(matrix);
+  }
+  const auto& [across, down, origin] = inverse.m;
   x_ = {across[0], down[0], origin[0], bounds};
   y_ = {across[1], down[1], origin[1], bounds};
   w_ = {FractionToFixed(across[2]), FractionToFixed(down[2]), FractionToFixed(origin[2]), bounds};

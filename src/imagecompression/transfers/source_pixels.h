@@ -28,7 +28,7 @@ class SourcePixels {
 
   /// `readable` are the pixels that there are, from the source's top left.
   SourcePixels(TransformMatrix matrix, int matrixClass, Rectangle source, const Area& readable,
-               const Rectangle& destination);
+               Rectangle destination);
 
   /// Both places count from the top left of their rectangle. Nothing where no readable pixel shows.
   std::optional<Place> at(int column, int row) const {

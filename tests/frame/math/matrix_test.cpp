@@ -54,6 +54,20 @@ TEST(Matrix, KindsProductsAndInverses) {
   }
 }
 
+TEST(Matrix, InversesOfStrongEnlargementsAndReductions) {
+  for (const FixedPoint scale : {150 * fixedOne, 400 * fixedOne, fixedOne / 80, fixedOne / 300}) {
+    TransformMatrix matrix = identityMatrix, inverse;
+    ScaleMatrixAbout(&matrix, scale, scale, 0, 0);
+    RotateMatrixAbout(&matrix, 30 * fixedOne, 0, 0);
+    OffsetMatrix(&matrix, 90 * fixedOne, -70 * fixedOne);
+    EXPECT_TRUE(InvertMatrix(&matrix, &inverse));
+    const auto [x, y] = image(matrix, 10, 20);
+    const auto [backX, backY] = image(inverse, x, y);
+    EXPECT_NEAR(backX, 10, 0.1) << scale;
+    EXPECT_NEAR(backY, 20, 0.1) << scale;
+  }
+}
+
 TEST(Matrix, AProductTooLargeFor32BitsIsScaledAsAWhole) {
   const TransformMatrix far{
       {{fixedOne, 0, 0}, {0, fixedOne, 0}, {30000 * fixedOne, 0, fractionOne}}};
