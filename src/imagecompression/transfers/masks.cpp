@@ -155,19 +155,19 @@ void releaseMaskBand(MaskBand& band) {
 
 OwnedRecord<ScanRegion> regionOfTurnedImage(const SourcePixels& pixels,
                                             const Rectangle& destination) {
-  MaskBand band{};
-  OwnedRecord<ScanRegion> region(NewEmptyRegion());
-  if (!region || !paintMaskBand(band, nullptr, destination)) return nullptr;
+  InversionPoints points;
   for (int row = 0; row < heightOf(destination); ++row) {
-    std::uint8_t* const bits = band.base + std::ptrdiff_t{row} * band.rowBytes;
-    for (int column = 0; column < widthOf(destination); ++column) {
-      if (pixels.at(column, row)) bits[column / 8] |= 0x80 >> column % 8;
-    }
+    int left = 0, right = widthOf(destination);  // a turned rectangle has no gaps in between
+    while (left < right && !pixels.at(left, row)) ++left;
+    while (left < right && !pixels.at(right - 1, row)) --right;
+    if (left == right) continue;
+    for (const int v : {row, row + 1})
+      for (const int h : {left, right})
+        points.push_back({static_cast<std::int16_t>(destination.top + v),
+                          static_cast<std::int16_t>(destination.left + h)});
   }
-  const ErrorCode error = BitmapToRegion(region.get(), &band);
-  releaseMaskBand(band);
-  if (error != noError) return nullptr;
-  OffsetRegion(region.get(), destination.left, destination.top);
+  OwnedRecord<ScanRegion> region(NewEmptyRegion());
+  if (region && storePoints(std::move(points), region.get()) != noError) region.reset();
   return region;
 }
 
