@@ -3,7 +3,8 @@
 // Movie operations report an error in three ways: the error word keeps the first one of the last
 // call; the client's sticky error keeps the first one since it was cleared; the client's error
 // procedure gets every one. An operation that answers an error code answers the error word. A null
-// movie, track or media reports -2010, -2009 or -2008.
+// movie, track or media reports -2010, -2009 or -2008. The words are the process's: of several
+// threads that work with movies, only the procedure tells whose error it is.
 #pragma once
 
 #include <lumenfold/files.h>
@@ -11,11 +12,12 @@
 
 namespace lumenfold {
 
-/// Registrations nest. The last unregistration disposes of the client's movies and time bases.
+/// Registrations nest, and an open data handler or controller holds one too. The last
+/// unregistration disposes of the client's movies and time bases.
 inline constexpr Operation<2, 1, ErrorCode()> RegisterMovieClient;
 inline constexpr Operation<2, 2, void()> UnregisterMovieClient;
 
-// Errors. Each thread at interrupt level has an error word of its own.
+// Errors. Only threads at interrupt level have an error word of their own.
 /// The error of the last call; clears it.
 inline constexpr Operation<2, 3, ErrorCode()> TakeMovieError;
 /// The same without clearing; only `keepingError` sees anything but 0.

@@ -89,7 +89,8 @@ enum Number : std::int16_t {
   getSelectionDuration = 54,
   prerollAndPlay = 55,     // as play
   setColorTable = 58,      // one that the controller disposes of; null: the usual colours
-  openWebAddress = 59,     // a handle with the address, or with a text that has it between < and >
+  openWebAddress = 59,     // a handle with the address, or with a text that has it between < and >;
+                           // the machine opens whatever it names, files too
   customButtonClick = 60,  // for the filter: ToolboxEvent*
   checkLoadedTime = 61,
   loadedTimeChanged = 62,  // LoadedTimeNotice*

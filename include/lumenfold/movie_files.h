@@ -5,7 +5,8 @@
 //   MovieNewFromFile(&movie, file, nullptr, nullptr, newMovieActive, nullptr);
 //   MovieFileClose(file);
 //
-// A file keeps samples in its data fork, and movies as 'moov' resources or beside the samples.
+// A file keeps samples in its data fork, and movies beside them or as 'moov' resources. Those lie
+// in a second file, "NAME.#Res", without which NAME has no movie.
 #pragma once
 
 #include <lumenfold/components.h>
@@ -24,7 +25,8 @@ inline constexpr std::int16_t movieInDataFork = -1;
 
 // ---- Files -------------------------------------------------------------------------------------
 
-/// Flags of MovieFileCreate, besides newMovieActive.
+/// Flags of MovieFileCreate, besides newMovieActive. Names match in any case, also of the file that
+/// is deleted first. Without a resource fork, the movie is saved with movieInDataFork.
 inline constexpr std::uint32_t createDeletingFirst = 0x80000000;
 inline constexpr std::uint32_t createWithoutMovie = 0x40000000;
 inline constexpr std::uint32_t createWithoutOpening = 0x20000000;

@@ -3,7 +3,10 @@
 //
 //   MovieSetPortAndDevice(movie, window, nullptr);
 //   MovieStart(movie);
-//   while (!MovieIsDone(movie)) TaskMovies(movie, 0);
+//   while (!MovieIsDone(movie)) {
+//     TaskMovies(movie, 0);
+//     SleepAndPumpMessages(5, 1);  // without a pause the loop would keep a core busy
+//   }
 //
 // Times are in the movie's time scale. Out arguments may be null unless said otherwise. Errors are
 // found as movie_clients.h says.

@@ -7,6 +7,10 @@
 //   DisposeSoundChannel(channel, false);  // when the queue has run out
 //
 // Sound plays in the background: whatever a command points at stays in place until it is over.
+//
+// A sound that waits in the queue must have the format and size of the one before it, or it is
+// skipped, with result 0. A new channel expects 8 bits: where its first sound has to wait,
+// installSoundCommand goes before, to prepare for another.
 #pragma once
 
 #include <lumenfold/movie_types.h>
@@ -129,7 +133,7 @@ enum ChannelCommandNumber : std::uint16_t {
 
   switchClockCommand = 50,      // short: on or off
   getClockCommand = 51,         // long: an InstanceReference*
-  playScheduledCommand = 52,    // long: a ScheduledSound*
+  playScheduledCommand = 52,    // long: a ScheduledSound*; late by what the device has mixed ahead
   loadDescriptionCommand = 53,  // long: a SoundBufferDescription*, for which the chain is prepared
   setWaveTableCommand = 60,     // short: length; long: the bytes of one period
 
