@@ -25,8 +25,9 @@ struct ToolboxDialog : ToolboxWindow {
 namespace itemKind {
 inline constexpr std::int16_t user = 0, button = 4, checkBox = 5, radioButton = 6, staticText = 8,
                               rightAlignedText = 9, editText = 16, icon = 32, picture = 64;
-inline constexpr std::int16_t control = 7;      // of a 'CNTL' resource
-inline constexpr std::int16_t disabled = 0x80;  // added: it reports no hits, and takes no typing
+inline constexpr std::int16_t control = 7;  // of a 'CNTL' resource
+/// Added to one of them: it reports no hits, and an edit text takes no typing.
+inline constexpr std::int16_t disabled = 0x80;
 }  // namespace itemKind
 
 // ---- Making and ending

@@ -1,6 +1,6 @@
 // Files. A file has a data fork and a resource fork; each open fork has a reference number and a
-// position of its own. Names are Windows paths ("C:\movies\first.mov"). They
-// match in any case, and end at 255 bytes: a longer one is cut, and then names another file.
+// position of its own. Names are Windows paths ("C:\movies\first.mov"), which match in any case.
+// One of more than 255 bytes is cut, and then names another file.
 #pragma once
 
 #include <lumenfold/calls.h>

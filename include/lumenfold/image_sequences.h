@@ -121,9 +121,10 @@ inline constexpr Operation<0x03, 25, ErrorCode(ImageSequence, DrawingPort** out)
 
 // ---- Compressing -------------------------------------------------------------------------------
 
-/// Without a previous frame of the caller's the sequence keeps one. Depth 0 is the source's,
-/// temporal quality 0 makes key frames only, as 'raw ' and 'yuv2' need it (else noCodecError). The
-/// description is filled in, and it and the colours must outlive the sequence.
+/// Without a previous frame of the caller's the sequence keeps one. Depth 0 is the source's.
+/// Temporal quality 0 makes key frames only; 'raw ' and 'yuv2' can do no more, and answer
+/// noCodecError to any other. The description is filled in, and it and the colours must outlive the
+/// sequence.
 inline constexpr Operation<0x03, 10,
                            ErrorCode(ImageSequence* out, PixelMap** source, PixelMap** previous,
                                      const Rectangle* sourceRect, const Rectangle* previousRect,

@@ -104,9 +104,10 @@ inline constexpr std::uint16_t newBuffer = 0x4000, usedBuffer = 0x8000;
 
 /// Flags of a call that compresses.
 namespace compressFlag {
-inline constexpr std::uint16_t keepSourceAsPrevious = 0x4;    // a slow fade may go unseen
-inline constexpr std::uint16_t wasCompressed = 0x10;          // prefers codecFlag::recompresses
-inline constexpr std::uint16_t keepDecodedAsPrevious = 0x40;  // what a viewer has so far
+/// Each keeps the frame, for the next one to be compared with. The source is faster to keep, but
+/// then a slow fade may stay unseen until the next key frame.
+inline constexpr std::uint16_t keepSourceAsPrevious = 0x4, keepDecodedAsPrevious = 0x40;
+inline constexpr std::uint16_t wasCompressed = 0x10;  // prefers codecFlag::recompresses
 inline constexpr std::uint16_t forceKeyFrame = 0x80;
 inline constexpr std::uint16_t live = 0x200;  // key frames by their rate alone; speed before beauty
 }  // namespace compressFlag

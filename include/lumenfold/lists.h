@@ -2,8 +2,9 @@
 //
 //   const Rectangle oneColumn{0, 0, 0, 1};
 //   ListHandle list = ListCreate(&view, &oneColumn, {}, textCells, window, true, false, false,
-//   true); const std::int16_t row = ListAddRows(1, INT16_MAX, list); ListSetCellData("Cello", 5,
-//   {row, 0}, list);
+//                                true);
+//   const std::int16_t row = ListAddRows(1, INT16_MAX, list);
+//   ListSetCellData("Cello", 5, {row, 0}, list);
 //
 // A component shows the list in a native list box, which scrolls and selects by itself. A null list
 // and a cell outside the data bounds do nothing, and read as 0.

@@ -6,6 +6,9 @@
 //     if (!MovieControllerHandleEvent(controller, &event)) ...  // null events play the movie
 //   }
 //
+// What else the window shows is the client's to draw on its update events, between
+// WindowBeginUpdate and WindowEndUpdate: until it does, they come again, and no null event.
+//
 // A controller holds its movie, so it is disposed of first. Places are local to their window.
 // Regions and movies that are answered belong to the caller.
 #pragma once
@@ -149,6 +152,7 @@ inline constexpr ComponentRequest<22, TimeValue(TimeScale* outOrNull)>
 /// An attached bar follows the movie's box; a detached one has a window and place of its own.
 inline constexpr ComponentRequest<10, std::int32_t(bool)> MovieControllerSetAttached;
 inline constexpr ComponentRequest<11, bool()> MovieControllerIsAttached;
+/// Of the bar and, while it is attached, the movie.
 inline constexpr ComponentRequest<12, std::int32_t(DrawingPort*)> MovieControllerSetPort;
 inline constexpr ComponentRequest<13, DrawingPort*()> MovieControllerGetPort;
 inline constexpr ComponentRequest<14, std::int32_t(bool)> MovieControllerSetVisible;

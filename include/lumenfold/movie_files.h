@@ -25,8 +25,8 @@ inline constexpr std::int16_t movieInDataFork = -1;
 
 // ---- Files -------------------------------------------------------------------------------------
 
-/// Flags of MovieFileCreate, besides newMovieActive. Names match in any case, also of the file that
-/// is deleted first. Without a resource fork, the movie is saved with movieInDataFork.
+/// Flags of MovieFileCreate, besides newMovieActive. The first deletes a file of that name in any
+/// case. Without a resource fork, the movie can only be saved with movieInDataFork.
 inline constexpr std::uint32_t createDeletingFirst = 0x80000000;
 inline constexpr std::uint32_t createWithoutMovie = 0x40000000;
 inline constexpr std::uint32_t createWithoutOpening = 0x20000000;

@@ -3,8 +3,8 @@
 //   const OwnedInstance progress(OpenFirstMatchingInstance(progressComponentType, 0));
 //   StdProgressSetTitle(progress, CountedString("Counting Sheep"));
 //   StdProgressOpenDialog(progress);
-//   for (std::uint8_t stopped = 0; !stopped && work();) StdProgressUpdate(progress, done,
-//   &stopped);
+//   for (std::uint8_t stopped = 0; !stopped && work();)
+//     StdProgressUpdate(progress, done, &stopped);
 #pragma once
 
 #include <lumenfold/components.h>

@@ -67,7 +67,8 @@ inline constexpr Operation<0x20, 9, void(ResourceFileRef)> SelectResourceFile;
 /// 0: looking up gives empty handles, which ReloadResourceData fills.
 inline constexpr Operation<0x20, 14, void(std::uint8_t load)> SetResourceLoadFlag;
 
-// Finding. The second of each pair looks at the current file only.
+// Finding. The second of each pair looks at the current file only. A missing resource is null, and
+// resourceNotFoundError unless it was looked up by its id.
 inline constexpr Operation<0x20, 19, Handle(FourCharacterCode type, std::int16_t id)>
     LoadResourceById;
 inline constexpr Operation<0x20, 20, Handle(FourCharacterCode type, std::int16_t id)>

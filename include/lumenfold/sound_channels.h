@@ -8,9 +8,9 @@
 //
 // Sound plays in the background: whatever a command points at stays in place until it is over.
 //
-// A sound that waits in the queue must have the format and size of the one before it, or it is
-// skipped, with result 0. A new channel expects 8 bits: where its first sound has to wait,
-// installSoundCommand goes before, to prepare for another.
+// A sound that waits in the queue must have the format and sample size of the one before it. Any
+// other is skipped, though queueing it answers 0. A new channel expects 8 bits: where another
+// first sound has to wait, installSoundCommand prepares the channel for it beforehand.
 #pragma once
 
 #include <lumenfold/movie_types.h>
@@ -63,7 +63,8 @@ struct AddressedSoundHeader {
   const void* samples;
 };
 
-/// What playScheduledCommand plays.
+/// What playScheduledCommand plays. A device that runs has mixed up to 0.3 seconds ahead, and a
+/// sound that is to start sooner starts then.
 struct ScheduledSound {
   AddressedSoundHeader sound;
   std::uint16_t flags;
@@ -133,7 +134,7 @@ enum ChannelCommandNumber : std::uint16_t {
 
   switchClockCommand = 50,      // short: on or off
   getClockCommand = 51,         // long: an InstanceReference*
-  playScheduledCommand = 52,    // long: a ScheduledSound*; late by what the device has mixed ahead
+  playScheduledCommand = 52,    // long: a ScheduledSound*
   loadDescriptionCommand = 53,  // long: a SoundBufferDescription*, for which the chain is prepared
   setWaveTableCommand = 60,     // short: length; long: the bytes of one period
 
