@@ -329,11 +329,12 @@ TEST_F(SoundTrack, ComesBackFromASnapshotAtTheMoviesVolume) {
 }
 
 TEST_F(SoundTrack, IsHeardAtTheMoviesTimeAfterAStandstill) {
-  constexpr int seconds = 45;
-  sound.clear();  // the left side tells the time in hundredths of a second
-  for (int i = 0; i < seconds * rate; ++i) sound.push_back({std::int16_t(1 + i * 100ll / rate), 1});
+  constexpr int seconds = 45, unitsInSecond = 600;
+  sound.clear();  // the left side tells the time
+  for (int i = 0; i < seconds * rate; ++i)
+    sound.push_back({std::int16_t(1 + std::int64_t{i} * unitsInSecond / rate), 1});
   addSound();
-  for (const int milliseconds : {300, 1000, 1900, 25000}) {
+  for (const int milliseconds : {170, 300, 1000, 1900, 25000}) {
     MovieSetTimeValue(movie, 0);
     MovieStart(movie);
     playFor(movie, 950);
@@ -344,7 +345,7 @@ TEST_F(SoundTrack, IsHeardAtTheMoviesTimeAfterAStandstill) {
       playFor(movie, 100);
       const Frames heard = audible(listener.heard());
       ASSERT_FALSE(heard.empty());
-      EXPECT_NEAR(heard.back().left, MovieGetTime(movie, nullptr) / 6, 10)
+      EXPECT_NEAR(heard.back().left, MovieGetTime(movie, nullptr), 5)
           << more << " ms after one of " << milliseconds;
     }
     MovieStop(movie);

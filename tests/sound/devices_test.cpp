@@ -178,6 +178,28 @@ TEST_P(EitherDevice, StartsAScheduledSoundAtItsTimeOnAClockThatKeepsStep) {
   EXPECT_EQ(channel.callbacks, std::vector<std::int16_t>{7});
 }
 
+TEST_P(EitherDevice, HasAClockThatKeepsStepThroughEverySound) {
+  const SoundSamples noise = soundNoise(60 * 22050);
+  auto sound = soundHeaderFor(noise, 1);
+  TestChannel channel;
+  InstanceReference clock = 0;
+  channel.now(switchClockCommand, 1);
+  channel.now(getClockCommand, 0, &clock);
+  const auto now = [&] {
+    ScaledTime time;
+    ClockGetTime(clock, &time);
+    return time.value;
+  };
+  for (const int seconds : {3, 60}) {
+    sound.header.frameCount = seconds * 22050;
+    channel.queue(playSoundCommand, 0, &sound);
+    const std::int64_t start = now();
+    letTimePass(seconds * 1000);
+    EXPECT_NEAR(now() - start, seconds * 1'000'000, 2000);
+    letTimePass(1000);
+  }
+}
+
 TEST_P(EitherDevice, PlaysWhateverBuffersItsPreferenceAsksFor) {
   const SoundSamples noise = soundNoise(2 * 3000);
   const auto sound = soundHeaderFor(noise, 2);

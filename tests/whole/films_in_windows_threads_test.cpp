@@ -240,9 +240,11 @@ class PlayingFilm {
 
   void play(FixedPoint rate) {
     expectNoSoundTwice();
-    const bool starts = MovieGetRate(movie) == 0 && rate == fixedOne;
+    // The rest of what played before is still heard, perhaps backward. On the running clock nobody
+    // knows to a sample where it ends.
+    const bool starts = MovieGetRate(movie) == 0 && rate == fixedOne && !ranBackward_;
+    if (rate != 0) ranBackward_ = rate < 0;
     MovieSetRate(movie, rate);
-    // On the running clock the rest of what played before may still be heard.
     if (starts && withSound_ && clockIsStopped()) listener_.emplace();
   }
   void jump(TimeValue time) {
@@ -298,6 +300,7 @@ class PlayingFilm {
   static constexpr Rectangle box_{8, 12, 8 + height, 12 + width};
   StillFilm stills_;
   const bool withSound_;
+  bool ranBackward_ = false;
   std::optional<SoundListener> listener_;  // since a start at rate 1
 };
 

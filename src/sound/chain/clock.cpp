@@ -61,6 +61,8 @@ class SoundTime {
     else
       correctGradually(real);
     if (expected_ + duration > period_) closePeriod(real);
+    // Hardware starts with full buffers, so its first block is reported when one has played.
+    if (expected_ == 0) periodStart_ = real;
     expected_ += duration;
   }
 

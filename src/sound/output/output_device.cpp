@@ -17,6 +17,7 @@ namespace {
 using Keep = PlayableFormats::Keep;
 
 constexpr std::uint32_t forever = platform::WakeEvent::forever;
+constexpr std::uint64_t second = 1'000'000;  // in microseconds
 constexpr std::uint16_t volumeSteps = 256;
 
 /// The one hardware answers for its headphones and its speaker too.
@@ -153,7 +154,9 @@ bool OutputDevice::leaveOutLostTime() {
   if (now <= runsDryAt_ + usualDelay) return false;
   SoundClockHalt(clock_);  // it would make up for the loss as well
   if (!stream_->hasRoom()) return false;
-  while (playing_ && runsDryAt_ < now) runsDryAt_ += durationOf(pull());
+  std::span<const std::uint8_t> block;
+  while (playing_ && runsDryAt_ < now) runsDryAt_ += durationOf(block = pull());
+  if (runsDryAt_ > now) stream_->write(block.last(bytesIn(runsDryAt_ - now)));  // yet to be heard
   return true;
 }
 
@@ -175,8 +178,12 @@ std::span<const std::uint8_t> OutputDevice::pull() {
   return {widened_.data(), 2 * frames};
 }
 
+std::size_t OutputDevice::bytesIn(std::uint64_t microseconds) const {
+  const OutputFormat& format = prepared_.format;
+  return microseconds * format.framesPerSecond() / second * format.frameBytes();
+}
+
 std::uint64_t OutputDevice::durationOf(std::span<const std::uint8_t> samples) const {
-  constexpr std::uint64_t second = 1'000'000;
   const OutputFormat& format = prepared_.format;
   return samples.size() * second / (format.frameBytes() * format.framesPerSecond());
 }

@@ -84,6 +84,7 @@ class OutputDevice {
   bool leaveOutLostTime();
   std::span<const std::uint8_t> pull();
   std::uint64_t durationOf(std::span<const std::uint8_t> samples) const;  // in microseconds
+  std::size_t bytesIn(std::uint64_t microseconds) const;                  // of whole frames
   std::uint32_t playIntoNothing();
   bool playOut();
 
