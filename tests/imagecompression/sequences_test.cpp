@@ -2,7 +2,10 @@
 
 #include <lumenfold/platform/clock.h>
 
+#include <thread>
+
 #include "images.h"
+#include "platform/system/system.h"
 
 namespace {
 
@@ -176,6 +179,29 @@ TEST_F(Sequences, ACodecThatNeverReportsIsFlushedOnceAndGivenUp) {
   DisposeImageSequence(playing.sequence);
   EXPECT_EQ(flushes, 1);
   EXPECT_EQ(GetTickCount60() - start, 181u);
+}
+
+TEST_F(Sequences, AThreadAtInterruptLevelWaitsForAReportAndLeavesAStoppedClockAlone) {
+  const platform::StoppedClock stopped;
+  codec.capabilities.capabilityFlags = codecCan::workAsynchronously | codecCan::schedule;
+  Playing playing(image);
+  codec.otherwise = [&, looks = 0](const ComponentParamBlock& request) mutable -> Word {
+    if (request.selector != CodecBusy.selector) return 0;
+    if (++looks == 150)
+      ReportCodecCompletion(playing.sequence, noError, completionFlag::finished, nullptr);
+    return 1;
+  };
+  const FrameTimeRecord time{.scale = 1, .base = fromWord<TimeBase>(8)};
+  ASSERT_EQ(RunDecompressionFrameWithParams(playing.sequence, image.pixels.data(), 0, 0, nullptr,
+                                            unreportedCompletion(), &time),
+            noError);
+  const std::uint64_t start = platform::clockMicroseconds();
+  std::thread([&] {
+    RegisterInterruptThread(platform::GetCurrentThreadId(), nullptr);
+    FlushImageSequence(playing.sequence);
+    UnregisterInterruptThread(platform::GetCurrentThreadId());
+  }).join();
+  EXPECT_EQ(platform::clockMicroseconds(), start);
 }
 
 TEST_F(Sequences, ProgressShowsOnlyForLongWorkAndCanStopIt) {

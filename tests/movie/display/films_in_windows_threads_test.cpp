@@ -211,8 +211,9 @@ TEST_P(EachCodec, GoesOnAtOnceWhenLessOrMoreOfItShows) {
     expectFilmIn("half off the screen", {half, 0, width, height});
     MoveWindowTo(window, 200, 100, false);
     expectFilmIn("back again", {0, 0, width, height});
-    cover.emplace(Rectangle{100, static_cast<std::int16_t>(window.client().left + half), 200, 400});
-    expectFilmIn("half covered", {0, 0, half - 8, height});
+    const int beside = window.client().left + half + 8;  // the cover has a frame
+    cover.emplace(Rectangle{100, static_cast<std::int16_t>(beside), 200, 400});
+    expectFilmIn("half covered", {0, 0, half, height});
     cover.reset();
     expectFilmIn("uncovered", {0, 0, width, height});
     MovieStop(movie);
