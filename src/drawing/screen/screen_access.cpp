@@ -1,5 +1,6 @@
 #include "drawing/screen/screen_access.h"
 
+#include <lumenfold/platform/clock.h>
 #include <lumenfold/platform/input.h>
 #include <lumenfold/platform/windows.h>
 #include <lumenfold/windows.h>
@@ -35,8 +36,8 @@ bool AccessMutex::tryTake() {
 
 bool AccessMutex::take() {
   if (tryTake()) return true;
-  using Clock = std::chrono::steady_clock;  // the platform's may stand still
-  constexpr std::chrono::milliseconds patience{100};
+  using Clock = std::chrono::steady_clock;
+  const std::chrono::milliseconds patience(platform::clockIsStopped() ? 5000 : 100);
   const bool isClient = libraryLockDepth() > 0;
   const auto begin = Clock::now();
   while (!tryTake()) {

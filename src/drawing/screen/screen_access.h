@@ -20,7 +20,7 @@ class AccessMutex {
   bool isMine() const { return owner_.load(std::memory_order_relaxed) == currentThreadId(); }
   bool tryTake();
   /// Waits for it. False for a thread at interrupt level after a tenth of a second: the owner may
-  /// be waiting for that thread.
+  /// be waiting for that thread. On a stopped clock only that counts, so it waits much longer.
   bool take();
   /// Nothing for a thread that doesn't hold it.
   void give();

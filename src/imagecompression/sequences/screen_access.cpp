@@ -58,6 +58,8 @@ PixelMap pixelsForCodec(const DrawingPort& port, bool windowMoved, GraphicsDevic
   return map;
 }
 
+bool hasScreen() { return (*(*globals().mainDevice)->access)->drawing.isMine(); }
+
 ErrorCode beginCodecScreenAccess(Sequence& sequence, PixelMap* out, std::uint8_t flags) {
   const DrawingPath path = sequence.drawingPath;
   const bool asked = flags & beginDestinationAccess, direct = path == DrawingPath::direct;
@@ -66,6 +68,7 @@ ErrorCode beginCodecScreenAccess(Sequence& sequence, PixelMap* out, std::uint8_t
                                                       : nullptr;
   if (!port || !port->isColor()) return parameterError;
   ErrorCode result = openPort(sequence, port);
+  if (result == surfaceRefusedError && !hasScreen()) return result;  // the port may be changing
   // A port that is no window's has its regions; one whose window is gone has lost them.
   if (result == noNativeWindowNotice && port->visibleRegion) result = noError;
   if (out)

@@ -35,6 +35,7 @@ TEST(WindowThreads, ABlockedLoopWakesForInputAndPostedMessagesOfOtherThreads) {
 }
 
 TEST(WindowThreads, AThreadAtInterruptLevelHearsOfChangesWhileWindowsComeAndGo) {
+  const StoppedClock clock;  // on a slow machine the thread would give up waiting for the screen
   const TestWindow window({40, 40, 200, 300});
   std::atomic<bool> done = false;
   std::thread painter([&done, port = static_cast<ToolboxWindow*>(window)] {
