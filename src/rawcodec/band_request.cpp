@@ -216,10 +216,12 @@ ErrorCode BandRequest::prepareLoop() {
   }
   if (geometry_ != Geometry::oneToOne)
     block.stepRecord = stepRecordOf(matrix_, request_.sourceRect);
+  if (geometry_ != Geometry::general) return noError;
   // Steps would repeat a band's outermost lines over the place of the others.
   const bool isPart = readable_.height() < heightOf(request_.sourceRect);
-  const bool needsOffsets = request_.matrixClass >= linearKind || request_.maskBits || isPart;
-  return geometry_ == Geometry::general && needsOffsets ? findOffsetTable() : noError;
+  if (request_.matrixClass >= linearKind || isPart) return findOffsetTable();
+  band_.loop.masked = request_.maskBits != nullptr;  // there is no table to hold it
+  return noError;
 }
 
 ErrorCode BandRequest::findOffsetTable() {

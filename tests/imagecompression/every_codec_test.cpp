@@ -160,11 +160,15 @@ TEST(ScaledImages, AreTheSameWhateverHidesAPart) {
   const plain::Clip clips[] = {{rows}, {corners}};
   const plain::World world(pixelFormat::bgra, bounds);
   for (const Sample& sample : samples()) {
-    for (const int quarters : {8, 6, 5, 3, 2}) {
+    for (const int quarters : {8, 6, 5, 3, 2, -6, -3}) {
+      const int size = std::abs(quarters);
+      TransformMatrix matrix =
+          matrixBetween(whole, rectAt(4, 5, width * size / 4, height * size / 4));
+      if (quarters < 0) matrix.m[0][0] *= -1, matrix.m[2][0] = 90 * fixedOne;  // mirrored
       const auto drawn = [&](ScanRegion** clip) {
         EraseRectangle(&bounds);
         const Playing playing(sample.description);
-        playing.place(whole, rectAt(4, 5, width * quarters / 4, height * quarters / 4));
+        SequenceSetMatrix(playing.sequence, &matrix);
         SequenceSetClip(playing.sequence, clip);
         EXPECT_EQ(sample.show(playing), noError);
         return imageOf(world);
