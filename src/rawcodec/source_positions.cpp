@@ -11,11 +11,11 @@ void fillEntries(const OffsetPlan& plan, const SourcePixels& pixels, std::uint32
     return static_cast<std::uint32_t>(std::int64_t{pixel.row - plan.readable.top} * plan.rowBytes +
                                       (pixel.column - plan.readable.left) * plan.pixelSize);
   };
-  for (int row = plan.area.top; row < plan.area.bottom; ++row) {
-    for (int column = plan.area.left; column < plan.area.right; ++column) {
-      const auto pixel = pixels.at(column, row);
-      *entries++ = pixel ? offsetOf(*pixel) : noSourcePixel;
-    }
+  const Area& area = plan.area;
+  for (int row = area.top; row < area.bottom; ++row, entries += area.width()) {
+    const auto [left, right] = pixels.columnsIn(row);
+    for (int column = std::max(left, area.left); column < std::min(right, area.right); ++column)
+      if (const auto pixel = pixels.at(column, row)) entries[column - area.left] = offsetOf(*pixel);
   }
 }
 
@@ -54,6 +54,7 @@ std::shared_ptr<const OffsetTable> makeOffsetTable(const OffsetPlan& plan,
   table->plan = plan;
   table->entries.reset(new (std::nothrow) std::uint32_t[count]);
   if (!table->entries) return nullptr;
+  std::fill_n(table->entries.get(), count, noSourcePixel);
   fillEntries(plan, {matrix, matrixClass, plan.source, plan.readable, plan.destination},
               table->entries.get());
   if (mask) mergeMask(*mask, plan.area, table->entries.get());

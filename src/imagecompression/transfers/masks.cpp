@@ -157,9 +157,7 @@ OwnedRecord<ScanRegion> regionOfTurnedImage(const SourcePixels& pixels,
                                             const Rectangle& destination) {
   InversionPoints points;
   for (int row = 0; row < heightOf(destination); ++row) {
-    int left = 0, right = widthOf(destination);  // a turned rectangle has no gaps in between
-    while (left < right && !pixels.at(left, row)) ++left;
-    while (left < right && !pixels.at(right - 1, row)) --right;
+    const auto [left, right] = pixels.columnsIn(row);
     if (left == right) continue;
     for (const int v : {row, row + 1})
       for (const int h : {left, right})

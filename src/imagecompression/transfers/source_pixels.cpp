@@ -82,6 +82,29 @@ SourcePixels::SourcePixels(TransformMatrix matrix, int matrixClass, Rectangle so
   down_ = {source.top, heightOf(source), slack};
 }
 
+SourcePixels::Columns SourcePixels::columnsIn(int row) const {
+  std::int64_t left = 0, right = row < rows_.count ? columns_.count : 0;
+  const auto cut = [&](const Plane& plane, const SourceAxis& axis) {  // to a pixel or two
+    if (plane.perColumn == 0) return;
+    const std::int64_t start = plane.at(columns_.skipped, rows_.skipped + row);
+    const auto columnOf = [&](int pixel) {
+      return (std::int64_t{pixel} * fixedOne - start) / plane.perColumn;
+    };
+    const auto [first, last] = std::minmax(
+        {columnOf(axis.edge - axis.slack), columnOf(axis.edge + axis.size + axis.slack)});
+    left = std::max(left, first - 1);
+    right = std::min(right, last + 2);
+  };
+  if (w_.perColumn == 0 && w_.perRow == 0 && w_.origin == fixedOne) {
+    cut(x_, across_);
+    cut(y_, down_);
+  }
+  while (left < right && !at(static_cast<int>(left), row)) ++left;
+  while (left < right && !at(static_cast<int>(right - 1), row)) --right;
+  if (left >= right) return {};
+  return {static_cast<int>(left), static_cast<int>(right)};
+}
+
 SourcePixels::Plane::Plane(FixedPoint across, FixedPoint down, FixedPoint constant,
                            const FixedRectangle& from)
     : origin(std::int64_t{multiplyFixed(across, from.left)} + multiplyFixed(down, from.top) +

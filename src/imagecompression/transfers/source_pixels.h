@@ -45,6 +45,12 @@ class SourcePixels {
     return place;
   }
 
+  /// The columns in which a row shows a readable pixel. There are no gaps between them.
+  struct Columns {
+    int left = 0, right = 0;
+  };
+  Columns columnsIn(int row) const;
+
  private:
   static constexpr FixedPoint within32Bits(std::int64_t value) {
     return static_cast<FixedPoint>(std::clamp<std::int64_t>(value, smallestFixed, largestFixed));
