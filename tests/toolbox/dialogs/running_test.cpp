@@ -308,6 +308,23 @@ TEST_F(Running, AFieldHasTheFocusBackWhenWhatLayOverItHasGone) {
   ControlDispose(field);
 }
 
+TEST_F(Running, AFieldIsOfUseAgainWhateverHappenedToItUnderAnAlert) {
+  const auto alertThat = [&](std::function<void()> change) {
+    onEvent = [=](ToolboxEvent&, std::int16_t&) { return change(), false; };
+    user.wait(200).key(VK_RETURN);
+    user.during([] { AlertRunStopIcon(200, filter); });
+  };
+  DialogSelectEditText(dialog, name, 0, 0);
+  alertThat([&] { HideWindowRecord(dialog); });
+  ShowWindowRecord(dialog);
+  EXPECT_EQ(focusedItem(), name);
+
+  alertThat([&] { ControlSetHilite(itemControl(dialog, name), inactiveHilite); });
+  ControlSetHilite(itemControl(dialog, name), 0);
+  user.clickAt(dialogItem(name)).key(VK_ESCAPE);
+  EXPECT_EQ(run(), (Hits{name, cancel})) << "the client is told of the click";
+}
+
 TEST_F(Running, ADocumentThatIsSentLeavesTheDialogModal) {
   static std::optional<TestWindow> document;
   const ApplicationFrameRecord frame{.openDocument = [](const FileSpec*) {

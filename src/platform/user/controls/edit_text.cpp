@@ -91,11 +91,10 @@ class EditText final : public Control {
         break;
       case WM_SETFOCUS:
         select(anchor_, caret_);
-        if (!std::exchange(leftWithWindow_, false)) notify(EN_SETFOCUS);
+        if (!regainsFocus(window())) notify(EN_SETFOCUS);
         break;
       case WM_KILLFOCUS:
         KillTimer(window(), caretTimer);
-        leftWithWindow_ = !IsChild(GetActiveWindow(), window());
         notify(EN_KILLFOCUS);
         break;
       default:
@@ -257,9 +256,6 @@ class EditText final : public Control {
   int anchor_ = 0, caret_ = 0;
   POINT scrolled_{};  // pixels across, lines down
   bool caretShows_ = true;
-  /// The focus went to another window, perhaps to an alert that the client raised when it was told
-  /// of the focus. When it comes back, the client isn't told again.
-  bool leftWithWindow_ = false;
 };
 
 const PredefinedClass editTexts(describeControl<EditText>("Edit", CS_DBLCLKS));

@@ -58,8 +58,8 @@ void noteFocus(WindowObject& window) {
 /// The window itself where nothing in it had the focus, or that can't have it now.
 HWND formerFocusOf(WindowObject& window) {
   const auto* former = find<WindowObject>(window.formerFocus);
-  return isWithin(former, window) && isVisible(*former) && takesInput(*former) ? former->hwnd()
-                                                                               : window.hwnd();
+  return isWithin(former, window) && former->has(WS_VISIBLE) && takesInput(*former) ? former->hwnd()
+                                                                                    : window.hwnd();
 }
 
 }  // namespace
@@ -84,6 +84,8 @@ void activate(HWND window, std::uint16_t how) {
   // The window itself has had it now, and its procedure has seen that.
   if (GetActiveWindow() == window && GetFocus() == window)
     moveFocus(withWindow(window, formerFocusOf));
+  if (GetActiveWindow() == window)
+    withWindow(window, [](WindowObject& w) { w.formerFocus = nullptr; });
   settleExposures();
 }
 
@@ -118,6 +120,10 @@ bool SetForegroundWindow(HWND window) {
 // ---- Focus and capture
 
 HWND GetFocus() { return read(&Attention::focus); }
+
+bool regainsFocus(HWND window) {
+  return withWindow(window, [](WindowObject& w) { return topLevelOf(w).formerFocus == w.hwnd(); });
+}
 
 HWND SetFocus(HWND window) {
   const HWND before = GetFocus();

@@ -31,7 +31,7 @@ struct WindowObject : ObjectOf<Kind::window> {
   WindowObject* parent = nullptr;       // null: the desktop's own window
   std::vector<WindowObject*> children;  // the topmost first
   HWND owner = nullptr;
-  HWND formerFocus = nullptr;  // what had the focus in it when it was last active
+  HWND formerFocus = nullptr;  // had the focus in it when another became active
 
   RECT frame{};        // in the parent's client area
   RECT client{};       // from the frame's top left
@@ -120,6 +120,9 @@ void settleExposures();
 
 void activate(HWND window, std::uint16_t how);
 void deactivateApplication();
+/// Whether the focus that it gets only comes back with its window. A client that raises an alert
+/// when it is told of the focus would do so for ever.
+bool regainsFocus(HWND window);
 /// The window is hidden now: activation, focus and capture go elsewhere.
 void handInputOn(HWND window);
 
