@@ -300,14 +300,14 @@ struct EffectDialog {
     const LibraryLockScope lock;
     EffectDialog* const self = find(GetFrontWindow());
     const bool isPressed = code >= 0 && !(data & (keyGoesUp | keyWithAlt));
-    if (isPressed && self && self->takeKeyOfControl(key)) return 1;
+    if (isPressed && self && self->takeKeyOfControl(key, data)) return 1;
     return CallNextHookEx(nullptr, code, key, data);
   }
 
-  bool takeKeyOfControl(platform::WPARAM key) {
+  bool takeKeyOfControl(platform::WPARAM key, platform::LPARAM data) {
     using namespace platform;
     if (GetActiveWindow() != GetNativeWindowHandle(dialog_)) return false;
-    if (key != VK_TAB) return handleDialogKey(key);
+    if (key != VK_TAB) return handleDialogKey(key, data);
     const WindowPortScope port(dialog_);
     selectNextEditText(GetAsyncKeyState(VK_SHIFT) < 0);
     return true;

@@ -79,7 +79,7 @@ const OperationList keyOperations{operations};
 
 bool isMovingDialogFocus() { return movingFocus; }
 
-bool handleDialogKey(WPARAM key) {
+bool handleDialogKey(WPARAM key, LPARAM keyData) {
   ToolboxDialog* const dialog = openDialogOf(GetFrontWindow());
   const HWND native = nativeWindowOf(dialog);
   if (!IsWindowEnabled(native)) return false;  // one of the system's dialogs lies over it
@@ -92,6 +92,7 @@ bool handleDialogKey(WPARAM key) {
                    : isConfirmingKey(event.message) ? dialog->defaultItem
                                                     : 0;
   if (item == 0) return false;
+  if (keyData & keyWasDown) return true;  // held down, it answers one dialog and not the next
   if (const ControlHandle control = activeControlOfItem(dialog, item))
     DialogReportControlHit(dialog, control, hitPart::click, nullptr);
   return true;

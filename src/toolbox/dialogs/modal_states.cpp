@@ -24,7 +24,7 @@ HHOOK keyboardHook = nullptr;    // while there is one
 
 LRESULT dialogKeyboardHook(std::int32_t code, WPARAM key, LPARAM keyData) {
   const LibraryLockScope lock;
-  if (code >= 0 && !(keyData & keyGoesUp) && handleDialogKey(key)) return 1;
+  if (code >= 0 && !(keyData & keyGoesUp) && handleDialogKey(key, keyData)) return 1;
   return CallNextHookEx(keyboardHook, code, key, keyData);
 }
 

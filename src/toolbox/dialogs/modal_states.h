@@ -21,7 +21,7 @@ void restoreModalState();
 void forgetModalStates();
 
 /// Whether the hook has used up a key that goes down.
-bool handleDialogKey(platform::WPARAM key);
+bool handleDialogKey(platform::WPARAM key, platform::LPARAM keyData);
 /// While tab moves the focus, what controls say about clicks and changes is no hit.
 bool isMovingDialogFocus();
 

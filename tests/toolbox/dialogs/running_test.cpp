@@ -114,6 +114,13 @@ TEST_F(Running, ReturnAndEscapeHitTheirItemsWhileTheseAreActive) {
   EXPECT_EQ(run(), Hits{cancel});
 }
 
+TEST_F(Running, AReturnKeyThatIsHeldDownHitsOneDialogOnly) {
+  user.hold(VK_RETURN);
+  EXPECT_EQ(run(), Hits{ok});
+  user.hold(VK_RETURN).letGo(VK_RETURN).clickAt(dialogItem(2));
+  EXPECT_EQ(alert(200), 2);
+}
+
 TEST_F(Running, ControlWithPeriodCancelsAndDeleteOnlyDeletes) {
   constexpr int period = 0xBE;
   DialogSetItemText(itemControl(dialog, name), CountedString("ab"));
