@@ -159,7 +159,8 @@ std::int16_t DialogModalLoop(ToolboxDialog* dialog, ModalFilter filter) {
     EventFlush(eventMask::mouseDown | eventMask::mouseUp | eventMask::keyDown, 0);
     listOf(dialog).pendingItem = 0;  // which a return among it has hit
   }
-  while (openDialogOf(dialog)) {
+  // Its window ends with the one that owns it, and the record stays.
+  while (openDialogOf(dialog) && platform::IsWindow(nativeWindowOf(dialog))) {
     if (const std::int16_t item = takeTurn(dialog)) return item;
     YieldTimeSlice();
   }

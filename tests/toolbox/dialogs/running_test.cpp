@@ -215,6 +215,10 @@ TEST_F(Running, AFilterMayDisposeOfItsDialog) {
   user.during([&] { DialogRunModal(filter, &item); });
   EXPECT_EQ(item, 0);
   EXPECT_TRUE(IsWindowEnabled(behind.native()));
+
+  dialog = DialogCreateFromResource(128, nullptr, inFront);
+  EXPECT_EQ(user.during([] { return AlertRunStopIcon(200, filter); }), 0) << "it was the alert's";
+  EXPECT_TRUE(IsWindowEnabled(behind.native()));
 }
 
 TEST_F(Running, HitsOfAModelessDialogReachItsFilter) {
