@@ -218,6 +218,7 @@ class FileDialog final : public ModalWindow {
 
   LRESULT answer(const Message& message) override {
     if (message.number == CDM_GETFILEPATH) {
+      followTyping();  // who has put a procedure before this one hears of a change first
       const std::string path = chosenPath();
       if (path.empty() || path.size() >= message.wParam) return 0;
       return copyText(path, message.pointer<char>(), message.index()) + 1;
