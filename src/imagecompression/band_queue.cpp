@@ -116,32 +116,26 @@ void BandQueue::runTimed(int slot) {
   lock.unlock();
 
   ErrorCode result = noError;
-  const bool reachedScreen = run(band, result);
-  lock.lock();
-  // What is left then waits for the flush that the report asks for.
-  const bool stands = !reachedScreen && !pending_.empty();
-  lock.unlock();
-  if (!stands) scheduleNext(&band);
+  run(band, result);
+  scheduleNext(&band);
 }
 
-/// For a band whose thread is entered in `drawing_`. False when the screen was out of reach.
-bool BandQueue::run(const QueuedBand& band, ErrorCode& result) {
+/// For a band whose thread is entered in `drawing_`.
+void BandQueue::run(const QueuedBand& band, ErrorCode& result) {
   const ImageSequence sequence = sequence_;
   ErrorCode answer = noError;
-  bool reachedScreen = true;
   if (!sequence && drawsWithoutSequence_) {
     result = drawer_.drawBand(band.slot, nullptr);
   } else {
     PixelMap destination{};
     const ErrorCode access = BeginCodecScreenAccess(sequence, &destination, band.accessesScreen);
-    reachedScreen = access == noError || access == windowMovedNotice;
-    if (reachedScreen) {
+    if (access == noError || access == windowMovedNotice) {
       result = drawer_.drawBand(band.slot, &destination);
       answer = SignalCodecCompletion(sequence, result, drawnFlags, &band.completion);
     } else {
       drawer_.cancelBand(band.slot);
+      if (watchesAbort_) abortPending_ = true;  // first: who hears of it may resume at once
       answer = SignalCodecCompletion(sequence, frameWithdrawnError, missedFlags, &band.completion);
-      if (watchesAbort_) abortPending_ = true;
     }
   }
   {
@@ -150,7 +144,6 @@ bool BandQueue::run(const QueuedBand& band, ErrorCode& result) {
     if (band.slot != immediateSlot) free_.push_back(band.slot);
   }
   followAbort(answer, sequence);
-  return reachedScreen;
 }
 
 void BandQueue::report(const CodecDecompressParams& request, ErrorCode result,

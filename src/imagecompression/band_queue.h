@@ -108,7 +108,7 @@ class BandQueue {
 
   static void onAlarm(TimeCallback, Word alarm);
   void runTimed(int slot);
-  bool run(const QueuedBand& band, ErrorCode& result);
+  void run(const QueuedBand& band, ErrorCode& result);
   void followAbort(ErrorCode answer, ImageSequence sequence);
   void scheduleNext(const QueuedBand* ended);
   bool skipLate(const QueuedBand& late);

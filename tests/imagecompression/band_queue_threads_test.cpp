@@ -5,6 +5,7 @@
 
 #include "support/band_requests.h"
 #include "support/plain_pixels.h"
+#include "support/test_windows.h"
 
 namespace lumenfold {
 namespace {
@@ -19,7 +20,7 @@ struct Report {
 };
 using Reports = std::vector<Report>;
 
-constexpr int drawnFlags = 0x13, droppedFlags = 0x43, cancelledFlags = 3;
+constexpr int drawnFlags = 0x13, droppedFlags = 0x43, cancelledFlags = 3, missedFlags = 0x33;
 
 /// Frame n is due after n × 10 ms, and is grey of level n.
 class BandQueueOf : public testing::TestWithParam<FourCharacterCode> {
@@ -68,6 +69,7 @@ class BandQueueOf : public testing::TestWithParam<FourCharacterCode> {
   static void report(ErrorCode result, std::uint16_t flags, Word refcon) {
     const Frame& frame = *reinterpret_cast<Frame*>(refcon);
     const int shown = flags == drawnFlags ? frame.test->world.pixels().get(0, 0) & 255 : 0;
+    if (flags == missedFlags) frame.test->queue(frame.number + 1);
     const std::lock_guard lock(frame.test->mutex);
     frame.test->reports.push_back({frame.number, result, flags, shown});
   }
@@ -131,6 +133,18 @@ TEST_P(BandQueueOf, DroppingFlushingAndClosingLeaveNothingBehind) {
   platform::letTimePass(500);
   EXPECT_EQ(takeReports(), Reports({{20, -1, cancelledFlags}}));
   EXPECT_EQ(world.pixels().get(0, 0), 0x030303u);
+}
+
+TEST_P(BandQueueOf, WhatFollowsAFrameThatMissedTheScreenHasItsTurn) {
+  const TestWindow window({100, 100, 200, 200});
+  shown.emplace(image, window);
+  ASSERT_EQ(shown->draw(), noError);
+  request.sequence = shown->sequence;
+  ASSERT_EQ(CodecPreflightDecompress(codec, &request), noError);
+  const TestWindow cover({100, 100, 200, 200});
+  ASSERT_EQ(queue(1), noError);
+  platform::letTimePass(25);
+  EXPECT_EQ(takeReports(), Reports({{1, -1, missedFlags}, {2, -1, missedFlags}}));
 }
 
 TEST_P(BandQueueOf, EveryFrameIsReportedOnceWhileTheClientInterferes) {

@@ -181,16 +181,11 @@ TEST_F(Sequences, ACodecThatNeverReportsIsFlushedOnceAndGivenUp) {
   EXPECT_EQ(GetTickCount60() - start, 181u);
 }
 
-TEST_F(Sequences, AThreadAtInterruptLevelWaitsForAReportAndLeavesAStoppedClockAlone) {
+/// The service thread may be the one that is to draw what has not been reported yet.
+TEST_F(Sequences, AFlushAtInterruptLevelWaitsForNoReport) {
   const platform::StoppedClock stopped;
   codec.capabilities.capabilityFlags = codecCan::workAsynchronously | codecCan::schedule;
   Playing playing(image);
-  codec.otherwise = [&, looks = 0](const ComponentParamBlock& request) mutable -> Word {
-    if (request.selector != CodecBusy.selector) return 0;
-    if (++looks == 150)
-      ReportCodecCompletion(playing.sequence, noError, completionFlag::finished, nullptr);
-    return 1;
-  };
   const FrameTimeRecord time{.scale = 1, .base = fromWord<TimeBase>(8)};
   ASSERT_EQ(RunDecompressionFrameWithParams(playing.sequence, image.pixels.data(), 0, 0, nullptr,
                                             unreportedCompletion(), &time),

@@ -3,12 +3,10 @@
 #include <lumenfold/os_utilities.h>
 #include <lumenfold/platform/clock.h>
 
-#include <chrono>
 #include <thread>
 
 #include "frame/operations.h"
 #include "frame/threads/threads.h"
-#include "frame/ticks.h"
 #include "imagecompression/registry/codec_choice.h"
 #include "imagecompression/sequences/reports.h"
 
@@ -47,24 +45,14 @@ std::int16_t sequenceBusy(Sequence& sequence) {
   return chain ? sequenceBusy(*chain) : std::int16_t{0};
 }
 
-/// Of the machine's time.
-std::uint32_t machineTicks() {
-  using Ticks = std::chrono::duration<std::uint32_t, std::ratio<1, ticksPerSecond>>;
-  const auto now = std::chrono::steady_clock::now().time_since_epoch();
-  return std::chrono::duration_cast<Ticks>(now).count();
-}
-
-/// A codec that never reports must not hang its caller. At interrupt level the report may be one of
-/// a client at work, and a stopped clock is the client's to move: there the machine's time counts.
+/// A codec that never reports must not hang its caller.
 void waitForReports(Sequence& sequence) {
   constexpr std::uint32_t longestWait = 181, turnsWithoutSleep = 100;
   FrameReports& reports = sequence.reports;
   if (!reports.outstanding) return;
-  const bool isClient = !isInterruptThread();
-  const auto now = [isClient] { return isClient ? GetTickCount60() : machineTicks(); };
-  const std::uint32_t start = now();
+  const std::uint32_t start = GetTickCount60();
   for (std::uint32_t turn = 0; reports.outstanding; ++turn) {
-    if (now() - start >= longestWait) {
+    if (GetTickCount60() - start >= longestWait) {
       const SequenceLock lock(sequenceMutex);
       reports.framesInFlight = 0;
       reports.outstanding = false;
@@ -73,10 +61,8 @@ void waitForReports(Sequence& sequence) {
     sequenceBusy(sequence);  // some codecs get on only while they are asked
     if (turn < turnsWithoutSleep) {
       std::this_thread::yield();
-    } else if (isClient) {
-      platform::sleepOnClock(turn == turnsWithoutSleep ? 0 : 1);  // at first others come to rest
     } else {
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      platform::sleepOnClock(turn == turnsWithoutSleep ? 0 : 1);  // others first come to rest
     }
   }
 }
@@ -104,9 +90,10 @@ ErrorCode flushSequence(Sequence& sequence) {
   const InstanceReference codec = sequence.codecInstance;
   const ErrorCode error = isHealthy(codec) ? errorOf(CodecFlush(codec)) : noError;
   if (const SharedSequence chain = chainOf(sequence)) flushSequence(*chain);
-  waitForReports(sequence);
+  // A frame that a client is just handing over may have to wait for this very thread.
+  if (!isInterruptThread()) waitForReports(sequence);
   const SequenceLock lock(sequenceMutex);
-  reports.framesCompleted = reports.framesRetired = reports.framesQueued;
+  if (!reports.outstanding) reports.framesCompleted = reports.framesRetired = reports.framesQueued;
   return error;
 }
 
