@@ -90,7 +90,24 @@ void addCountingSound(Movie movie) {
            [&](Media media) { addSamples(media, description, bytes, 1, 2 * soundRate); });
 }
 
-/// The whole media, then parts of it at other rates, and perhaps a gap.
+/// At any size, and perhaps turned.
+void place(Movie movie, Track track, Numbers& numbers) {
+  if (numbers.oneIn(4)) {
+    TransformMatrix turn = identityMatrix;
+    RotateMatrixAbout(&turn, numbers.oneOf({30, 90, 180}) * fixedOne, 0, 0);
+    TrackSetMatrix(track, &turn);
+  }
+  Rectangle box;
+  MovieGetBox(movie, &box);
+  const int halves = numbers.oneOf({2, 2, 1, 3, 4});
+  const auto end = [=](int start, int size) {
+    return static_cast<std::int16_t>(start + size * halves / 2);
+  };
+  box = {8, 12, end(8, box.bottom - box.top), end(12, box.right - box.left)};
+  MovieSetBox(movie, &box);
+}
+
+/// The whole media, then parts of it at other rates, and perhaps a gap. It may play in a loop.
 void fill(Movie movie, Numbers numbers, bool withSound) {
   struct Timing {
     TimeScale scale;
@@ -122,6 +139,9 @@ void fill(Movie movie, Numbers numbers, bool withSound) {
   if (numbers.oneIn(3))
     TrackInsertEmptySegment(track, MovieGetDuration(movie) / 3, MovieGetTimeScale(movie) / 4);
   if (withSound) addCountingSound(movie);
+  if (numbers.oneIn(3)) setLooping(movie);
+  if (numbers.oneIn(4)) TimeBaseSetFlags(MovieGetTimeBase(movie), timeBasePalindrome);
+  place(movie, track, numbers);
 }
 
 constexpr int windowWidth = 80, windowHeight = 60;
@@ -129,13 +149,12 @@ constexpr int windowWidth = 80, windowHeight = 60;
 /// The same film once more, for single pictures of a window that it stands still in.
 class StillFilm {
  public:
-  StillFilm(const Numbers& numbers, bool withSound, const Rectangle& box) {
+  StillFilm(const Numbers& numbers, bool withSound) {
     MovieSetPortAndDevice(movie_, world_.port, nullptr);
     fill(movie_, numbers, withSound);
-    MovieSetBox(movie_, &box);
   }
   TestImage at(TimeValue time) {
-    std::ranges::fill(world_.bytes(), 0xFF);
+    std::ranges::fill(world_.bytes(), depth_ == 8 ? 0 : 0xFF);  // white
     MovieSetTimeValue(movie_, time);
     MovieUpdateDisplay(movie_);
     TaskMovies(movie_, 0);
@@ -143,7 +162,9 @@ class StillFilm {
   }
 
  private:
-  const ImageWorld world_{pixelFormat::bgra, windowWidth, windowHeight};
+  /// The screen's: codecs scale differently into each depth.
+  const int depth_ = desktop::mode().bitsPerPixel;
+  const ImageWorld world_{static_cast<FourCharacterCode>(depth_), 160, 160};
   const MemoryMovie movie_{newMovieActive};
 };
 
@@ -162,7 +183,8 @@ LRESULT clientProcedure(HWND window, std::uint32_t message, WPARAM first, LPARAM
   return 0;
 }
 
-/// One of the library's, or of the client's with any of the ways to attach a port.
+/// One of the library's, or of the client's with any of the ways to attach a port, perhaps within
+/// another one.
 class FilmWindow {
  public:
   explicit FilmWindow(Numbers& numbers) {
@@ -179,20 +201,27 @@ class FilmWindow {
                           .hbrBackground = systemColorBrush(COLOR_WINDOW),
                           .lpszClassName = "Stage"};
     RegisterClassA(&stage);
-    native = CreateWindowExA(0, "Stage", "", WS_POPUP | WS_VISIBLE, x, y, windowWidth, windowHeight,
-                             nullptr, nullptr, nullptr, nullptr);
+    const auto open = [&](HWND parent, int left, int top, int margin) {
+      return CreateWindowExA(0, "Stage", "", (parent ? WS_CHILD : WS_POPUP) | WS_VISIBLE, left, top,
+                             windowWidth + margin, windowHeight + margin, parent, nullptr, nullptr,
+                             nullptr);
+    };
+    if (numbers.oneIn(3)) host = open(nullptr, x, y, 20);
+    native = host ? open(host, 10, 10, 0) : open(nullptr, x, y, 0);
     port = AttachPortToNativeWindow(
         native, nullptr, numbers.oneOf({0u, attachAsClientWindow, attachWithoutSubclassing}));
   }
   ~FilmWindow() {
     if (librarys_) return;
     DetachPortFromNativeWindow(port);
-    DestroyWindow(native);
+    DestroyWindow(outermost());
   }
   FilmWindow(const FilmWindow&) = delete;
 
+  HWND outermost() const { return host ? host : native; }
+
   ToolboxWindow* port;
-  HWND native;
+  HWND native, host = nullptr;
 
  private:
   std::optional<TestWindow> librarys_;
@@ -202,35 +231,51 @@ class FilmWindow {
 std::vector<HWND> ownersOfPixels(const Image& screen) {
   std::vector<HWND> windows, owners(screen.pixels.size());
   for (HWND each = GetWindow(GetDesktopWindow(), GW_CHILD); each;
-       each = GetWindow(each, GW_HWNDNEXT))
-    if (IsWindowVisible(each)) windows.insert(windows.begin(), each);
+       each = GetWindow(each, GW_HWNDNEXT)) {
+    if (const HWND child = GetWindow(each, GW_CHILD)) windows.insert(windows.begin(), child);
+    windows.insert(windows.begin(), each);
+  }
   for (const HWND each : windows) {
+    if (!IsWindowVisible(each)) continue;
+    const HWND parent = GetParent(each);
     RECT frame;
     GetWindowRect(each, &frame);
     for (int y = std::max(frame.top, 0); y < std::min(frame.bottom, screen.height); ++y)
       for (int x = std::max(frame.left, 0); x < std::min(frame.right, screen.width); ++x)
-        owners[y * screen.width + x] = each;
+        if (HWND& owner = owners[y * screen.width + x]; !parent || owner == parent) owner = each;
   }
   return owners;
 }
 
-bool areAlike(const Image& one, const Image& other, int tolerance) {
-  return std::ranges::equal(one.pixels, other.pixels, [=](std::uint32_t a, std::uint32_t b) {
-    return a == b || (std::abs(redOf(a) - redOf(b)) <= tolerance &&
-                      std::abs(greenOf(a) - greenOf(b)) <= tolerance &&
-                      std::abs(blueOf(a) - blueOf(b)) <= tolerance);
-  });
-}
+/// How near the colours must be, on the average of squares. The dither's phase follows the place.
+struct Likeness {
+  int side, tolerance;
+
+  bool between(const Image& one, const Image& other) const {
+    for (int top = 0; top < one.height; top += side)
+      for (int left = 0; left < one.width; left += side) {
+        int red = 0, green = 0, blue = 0;
+        for (int y = top; y < top + side; ++y)
+          for (int x = left; x < left + side; ++x) {
+            const std::uint32_t a = one.at(x, y), b = other.at(x, y);
+            red += redOf(a) - redOf(b), green += greenOf(a) - greenOf(b);
+            blue += blueOf(a) - blueOf(b);
+          }
+        if (std::max({std::abs(red), std::abs(green), std::abs(blue)}) > tolerance * side * side)
+          return false;
+      }
+    return true;
+  }
+};
 
 // ---- A film that plays in a window --------------------------------------------------------------
 
 class PlayingFilm {
  public:
   PlayingFilm(Numbers& numbers, bool withSound)
-      : window(numbers), stills_(numbers, withSound, box_), withSound_(withSound) {
+      : window(numbers), stills_(numbers, withSound), withSound_(withSound) {
     fill(movie, numbers, withSound);
     MovieSetPortAndDevice(movie, window.port, nullptr);
-    MovieSetBox(movie, &box_);
     SetPropA(window.native, filmProperty, movie);
   }
   ~PlayingFilm() {
@@ -245,7 +290,8 @@ class PlayingFilm {
     const bool starts = MovieGetRate(movie) == 0 && rate == fixedOne && !ranBackward_;
     if (rate != 0) ranBackward_ = rate < 0;
     MovieSetRate(movie, rate);
-    if (starts && withSound_ && clockIsStopped()) listener_.emplace();
+    const bool loops = TimeBaseGetFlags(MovieGetTimeBase(movie)) != 0;
+    if (starts && withSound_ && !loops && clockIsStopped()) listener_.emplace();
   }
   void jump(TimeValue time) {
     expectNoSoundTwice();
@@ -254,13 +300,13 @@ class PlayingFilm {
 
   /// Puts what its window ought to show into a picture of the screen. Within two milliseconds of
   /// the border of two frames either is right.
-  void paintInto(Image& screen, const std::vector<HWND>& owners, int tolerance) {
+  void paintInto(Image& screen, const std::vector<HWND>& owners, const Likeness& likeness) {
     const Image shown = screen;
     const TimeValue now = MovieGetTime(movie, nullptr);
     const TimeValue near = MovieGetTimeScale(movie) * 3 / 2 / 200;  // at the highest rate
     for (const TimeValue time : {now, now - near, now + near, now}) {
       paintStill(screen, owners, stills_.at(std::clamp(time, 0, MovieGetDuration(movie))));
-      if (areAlike(screen, shown, tolerance)) return;
+      if (likeness.between(screen, shown)) return;
     }
   }
 
@@ -273,6 +319,9 @@ class PlayingFilm {
     GetClientRect(window.native, &client);
     POINT corner{};
     ClientToScreen(window.native, &corner);
+    if (window.host)
+      for (std::size_t at = 0; at < owners.size(); ++at)
+        if (owners[at] == window.host) screen.pixels[at] = 0xFFFFFF;
     for (int y = std::max(-corner.y, 0); y < std::min(client.bottom, screen.height - corner.y); ++y)
       for (int x = std::max(-corner.x, 0); x < std::min(client.right, screen.width - corner.x);
            ++x) {
@@ -297,7 +346,6 @@ class PlayingFilm {
     listener_.reset();
   }
 
-  static constexpr Rectangle box_{8, 12, 8 + height, 12 + width};
   StillFilm stills_;
   const bool withSound_;
   bool ranBackward_ = false;
@@ -322,7 +370,7 @@ class Play {
 
   void changeSomething() {
     PlayingFilm& film = *films_[numbers_.from(0, 1)];
-    const HWND window = film.window.native;
+    const HWND window = film.window.outermost();
     const int x = numbers_.from(-40, 300), y = numbers_.from(-10, 220);
     constexpr std::uint32_t inPlace = SWP_NOACTIVATE | SWP_NOZORDER;
     switch (numbers_.from(0, 9)) {
@@ -376,13 +424,12 @@ class Play {
   bool looksRight() {
     const Image shown = desktop::picture();
     const std::vector<HWND> owners = ownersOfPixels(shown);
-    // The dither's phase follows the place.
-    const int tolerance = depth_ == 16 ? 16 : 2;
+    const Likeness likeness = depth_ == 8 ? Likeness{4, 80} : Likeness{1, depth_ == 16 ? 24 : 2};
     Image wanted = shown;
     for (std::size_t at = 0; at < owners.size(); ++at)
       if (!owners[at]) wanted.pixels[at] = bare_.pixels[at];
-    for (const auto& film : films_) film->paintInto(wanted, owners, tolerance);
-    if (areAlike(wanted, shown, tolerance)) return true;
+    for (const auto& film : films_) film->paintInto(wanted, owners, likeness);
+    if (likeness.between(wanted, shown)) return true;
     const std::string name = "films_" + std::to_string(seed_);
     savePicture(name + "_shown", shown);
     savePicture(name + "_wanted", wanted);
@@ -394,7 +441,7 @@ class Play {
  private:
   const int seed_;
   Numbers numbers_;
-  const int depth_ = numbers_.oneOf({32, 32, 16});
+  const int depth_ = numbers_.oneOf({32, 32, 16, 8});
   const MovieClientScope client_;
   Image bare_;
   std::vector<std::unique_ptr<PlayingFilm>> films_;
@@ -413,7 +460,7 @@ void withEachSeed(int usual, Try tryOut) {
 
 TEST(FilmsInWindows, ShowTheFrameOfTheirTimeAndNothingElsewhere) {
   const StoppedClock clock;
-  withEachSeed(3, [](int seed) {
+  withEachSeed(5, [](int seed) {
     Play play(seed);
     for (int step = 0; step < 30; ++step) {
       play.changeSomething();
