@@ -35,8 +35,10 @@ class Preflight {
   void answer() {
     const Geometry geometry = geometryOf(request_.matrix, request_.matrixClass);
     const bool general = geometry == Geometry::general;
-    // What is wider than any buffer is blended at its own size, into a copy of the destination.
-    const bool hasBuffer = wordRowBytes(widthOf(request_.destinationRect), 32) < rowBytesEnd;
+    // Where more shows than any buffer holds, it is blended at its own size, into a copy of the
+    // destination.
+    const Rectangle shown = intersection(request_.destinationRect, map_.bounds);
+    const bool hasBuffer = wordRowBytes(widthOf(shown), 32) < rowBytesEnd;
     const bool blendsLater =
         isAlphaBlend(mode_) && geometry != Geometry::oneToOne && (general || hasBuffer);
     if (general) flags_ = (flags_ | codecCan::transform) & ~codecCan::writeWindowSystemPixels;

@@ -304,6 +304,56 @@ TEST(AlphaImages, ChangeNoBitUnderTransparentPixelsAtAWorldsEdge) {
   EXPECT_EQ(std::ranges::count(bytes, 0x27), std::ssize(bytes));
 }
 
+TEST(AlphaImages, KeepTheirColorsWhenWiderThanAnyBuffer) {
+  constexpr int wide = 5000;
+  const std::uint32_t ground = 0x60C0FF;
+  const TestDescription description(pixelFormat::bgra, wide, 2, 32);
+  std::vector<std::uint8_t> data;
+  for (int i = 0; i < 2 * wide; ++i)  // every second column is transparent
+    data.insert(data.end(), {0x56, 0x34, 0x12, static_cast<std::uint8_t>(i % 2 ? 0 : 255)});
+  description->dataSize = static_cast<std::int32_t>(data.size());
+  for (const FourCharacterCode format : {24u, 32u}) {
+    const plain::World world(format, field);
+    const Playing playing(description);
+    SequenceSetTransferMode(playing.sequence, straightAlphaMode, nullptr);
+    for (const int scale : {1, 4}) {
+      paint(field, ground);
+      playing.place(rectAt(0, 0, wide, 2), rectAt(-3000 * scale, 0, wide * scale, 2 * scale));
+      EXPECT_EQ(RunDecompressionFrame(playing.sequence, data.data(), description->dataSize, 0,
+                                      nullptr, nullptr),
+                noError);
+      const auto striped = [=](int x, int y) {
+        return y >= 2 * scale || x / scale % 2 ? ground : 0x123456;
+      };
+      EXPECT_EQ(imageOf(world), paintedImage(field.right, field.bottom, striped))
+          << scale << " into " << format;
+    }
+  }
+}
+
+TEST(TurnedImages, MayHaveMoreRowsThanARegion) {
+  const Rectangle large = rectAt(0, 0, 5700, 5700);
+  const plain::World world(4, large);  // of a depth that takes a buffer
+  paint(large, 0xFFFFFF);
+  const Sample sample(rawCodecType, 24, 0, 255);
+  const Playing playing(sample.description);
+  const FixedPoint across = 2800 / width * fixedOne, down = 2800 / height * fixedOne;
+  const TransformMatrix matrix{
+      {{across, across, 0}, {-down, down, 0}, {2850 * fixedOne, 10 * fixedOne, fractionOne}}};
+  SequenceSetMatrix(playing.sequence, &matrix);
+  EXPECT_EQ(RunDecompressionFrame(playing.sequence, sample.data.data(),
+                                  sample.description->dataSize, 0, nullptr, nullptr),
+            noError);
+  const std::uint32_t white = world.pixels().get(0, 0);
+  for (int v = 0; v < large.bottom; v += 7) {
+    for (int h = 0; h < large.right; h += 7) {
+      const int within = 2800 - std::abs(h - 2850) - std::abs(v - 2810);
+      if (std::abs(within) < 20) continue;
+      ASSERT_EQ(world.pixels().get(h, v) != white, within > 0) << h << ", " << v;
+    }
+  }
+}
+
 enum Way { directDraw, dci, gdi };
 
 class InAWindow : public testing::TestWithParam<std::tuple<Way, int>> {

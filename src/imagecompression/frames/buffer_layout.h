@@ -25,12 +25,12 @@ struct BufferLayout {
   enum Kind : std::uint8_t {
     sameSize,     // whole rows of the image
     scaled,       // whole rows, at the size of the destination or one that the codec has chosen
-    transformed,  // a part of the destination, turned or mirrored by the codec
+    transformed,  // a part of the destination, as the codec would draw it there
   };
 
   Kind kind = sameSize;
   BufferScale horizontal, vertical;
-  Rectangle turnedPart{};                 // of the destination
+  Rectangle drawnPart{};                  // of the destination
   int firstLine = 0, endLine = 0;         // of the image
   int width = 0, height = 0;              // for all those lines
   int minimumHeight = 1, heightStep = 0;  // of a buffer that holds one band at a time

@@ -58,10 +58,26 @@ int rowsThatSuitDestination(const Frame& frame, int width) {
   return static_cast<int>(std::min<std::int64_t>(pixels / std::max(width, 1), INT16_MAX));
 }
 
-/// All of the turned image, or only what shows if no buffer holds all.
-Rectangle turnedPartOf(const Frame& frame) {
+/// At 32 bits: those for fewer can be wider, and lose colours.
+constexpr bool isWiderThanBuffers(std::int64_t width) {
+  return wordRowBytes(width, 32) >= rowBytesEnd;
+}
+
+/// Whether an upright image with alpha is too wide for a buffer with all its columns. Then one for
+/// what shows has room, which the uncompressed codec can draw alone.
+bool needsNarrowBuffer(const Frame& frame) {
+  const Sequence& sequence = frame.sequence;
+  const bool uncompressed =
+      sequence.codecType == rawCodecType || bitsPerPixel(sequence.codecType) != 0;
+  const BufferScale scale{widthOf(sequence.destinationRect), widthOf(sequence.sourceRect)};
+  return uncompressed && !frame.isComplex() && isAlphaMode(modeBehindBuffer(sequence, {})) &&
+         isWiderThanBuffers(scale.roundedUp((*sequence.description)->width));
+}
+
+/// All of the drawn image, or only what shows if no buffer holds all.
+Rectangle drawnPartOf(const Frame& frame) {
   const Rectangle& all = frame.sequence.destinationRect;
-  const bool fits = wordRowBytes(widthOf(all), 32) < rowBytesEnd &&
+  const bool fits = !isWiderThanBuffers(widthOf(all)) &&
                     heightOf(all) <= rowsThatSuitDestination(frame, widthOf(all));
   return fits ? all : intersection(all, frame.destination.map().bounds);
 }
@@ -74,18 +90,19 @@ std::optional<BufferLayout> ambitiousLayout(const Frame& frame) {
   if (answer.can(codecCan::chooseBufferSize) && answer.bufferWidth > 0 && answer.bufferHeight > 0)
     return wholeImageLayout(sequence, BufferLayout::scaled, answer.bufferWidth,
                             answer.bufferHeight);
-  if (frame.isComplex()) {
+  const std::uint8_t code = frame.scaleCode();
+  if (frame.isComplex() || needsNarrowBuffer(frame)) {
     const bool able =
-        answer.can(codecCan::transform) &&
+        (frame.isComplex() ? answer.can(codecCan::transform)
+                           : code == scaleCodeSame || answer.can(codecCan::scale)) &&
         (from == imageRectOf(sequence.description) || answer.can(codecCan::decodePart));
     if (!able) return std::nullopt;
-    const Rectangle part = turnedPartOf(frame);
+    const Rectangle part = drawnPartOf(frame);
     BufferLayout layout =
         wholeImageLayout(sequence, BufferLayout::transformed, widthOf(part), heightOf(part));
-    layout.turnedPart = part;
+    layout.drawnPart = part;
     return layout;
   }
-  const std::uint8_t code = frame.scaleCode();
   if (code == scaleCodeSame || !answer.can(codecCan::scale) || frame.matte) return std::nullopt;
   const BufferLayout plain = sameSizeLayout(sequence);
   if (code == scaleCodeHalf) return scaledLayout(plain, {1, 2}, {1, 2});
@@ -144,7 +161,7 @@ ErrorCode prepareBuffer(Frame& frame, BufferLayout layout, int rows) {
     return error;
   if (heightOf(sequence.buffer.world->portRect) < layout.minimumHeight) return memoryFullError;
   sequence.buffer.layout = layout;
-  sequence.buffer.turnedPixels.reset();
+  sequence.buffer.turnedPixels.clear();
   if (made) dressNewBuffer(frame);
   return noError;
 }
@@ -169,7 +186,7 @@ Band bandOf(const Frame& frame, const BufferLayout& layout, int startLine, int s
   const Sequence& sequence = frame.sequence;
   Band band{startLine, stopLine, {}, {}, identityMatrix};
   if (layout.kind == BufferLayout::transformed) {
-    band.destination = layout.turnedPart;
+    band.destination = layout.drawnPart;
     band.inBuffer = movedToOrigin(band.destination);
     SetMatrixRectToRect(&band.matrix, &band.inBuffer, &band.destination);
     return band;

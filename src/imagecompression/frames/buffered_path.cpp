@@ -33,7 +33,7 @@ class BufferParams {
     if (!layout.codecBlends) params.transferMode &= ditherCopy;
     if (frame.isScheduled()) params.completionProc = {};  // the chained codec has it
     if (layout.kind == BufferLayout::transformed) {
-      const Rectangle& part = layout.turnedPart;
+      const Rectangle& part = layout.drawnPart;
       matrix_ = sequence.matrix;
       offsetMatrix(&matrix_, -std::max(toFixed(part.left), -INT32_MAX),
                    -std::max(toFixed(part.top), -INT32_MAX));
@@ -178,13 +178,14 @@ ErrorCode findTurnedPixels(Frame& frame, const CodecDecompressParams& params) {
   IntermediateBuffer& buffer = frame.sequence.buffer;
   const bool leavesCorners = buffer.layout.kind == BufferLayout::transformed &&
                              params.matrixClass >= linearKind && !buffer.layout.codecBlends;
-  if (!leavesCorners || buffer.turnedPixels || sparesTransparentPixels(frame)) return noError;
-  const Rectangle& part = buffer.layout.turnedPart;
+  if (!leavesCorners || !buffer.turnedPixels.empty() || sparesTransparentPixels(frame))
+    return noError;
+  const Rectangle& part = buffer.layout.drawnPart;
   const SourcePixels pixels(*params.matrix, params.matrixClass, params.sourceRect,
                             seenFrom(params.sourceRect, imageRectOf(params.description)),
                             movedToOrigin(part));
-  buffer.turnedPixels = regionOfTurnedImage(pixels, part);
-  return buffer.turnedPixels ? noError : memoryFullError;
+  buffer.turnedPixels = regionsOfTurnedImage(pixels, part);
+  return buffer.turnedPixels.empty() ? memoryFullError : noError;
 }
 
 /// Where the pixels that the codec has marked show. Null without memory.
@@ -205,10 +206,10 @@ OwnedRecord<ScanRegion> changedDestinationPixels(const Frame& frame) {
 /// The clip, less the pixels that the buffer has nothing new for.
 class TransferRegion {
  public:
-  explicit TransferRegion(const Frame& frame) : region_(frame.clip) {
+  TransferRegion(const Frame& frame, const Band& band) : region_(frame.clip) {
     const IntermediateBuffer& buffer = frame.sequence.buffer;
-    if (buffer.turnedPixels) {
-      own_ = copyOfRecord(buffer.turnedPixels.get());
+    if (band.turnedPixels) {
+      own_ = copyOfRecord(band.turnedPixels);
     } else if (buffer.changedPixels && frame.sequence.changes == 0) {
       own_ = changedDestinationPixels(frame);
     }
@@ -252,7 +253,7 @@ FrameResult drawByChain(Frame& frame, const Band& band, const ImageOperation& op
   if (chain.maskPixMap != sequence.maskPixMap || chain.maskRect != matteRect ||
       (sequence.changes & newMatte))
     SequenceSetMask(&chain, sequence.maskPixMap, &matteRect);
-  const TransferRegion region(frame);
+  const TransferRegion region(frame, band);
   const FrameResult result = drawFrame(
       chain, {frame.destination.map(), region, mapOf(*sequence.buffer.world).base, operation});
   if (result.error == noError) ++chain.frameNumber;
@@ -265,7 +266,7 @@ ErrorCode transferPlainly(Frame& frame, const Band& band) {
   if (frame.isComplex() && sequence.buffer.layout.kind != BufferLayout::transformed)
     return noCodecError;
   const PixelMap buffer = mapOf(*sequence.buffer.world);
-  const TransferRegion region(frame);
+  const TransferRegion region(frame, band);
   std::int16_t mode = modeBehindBuffer(sequence, sequence.buffer.layout);
   const CurrentPortScope scope;
   std::optional<BlackOnWhiteScope> untinted;
@@ -296,9 +297,8 @@ bool endsFrame(ErrorCode error) {
          (error <= surfaceRefusedError && error >= surfaceLostError);
 }
 
-ErrorCode transferBand(Frame& frame, const Band& band) {
+ErrorCode transferWithinRegion(Frame& frame, const Band& band) {
   Sequence& sequence = frame.sequence;
-  if (isEmpty(band.destination) || (frame.clip && RegionIsEmpty(frame.clip))) return noError;
   if (sequence.chainedSequence) {
     const ErrorCode error = drawByChain(frame, band, {}).error;
     if (error == noError || endsFrame(error)) return error;
@@ -309,6 +309,17 @@ ErrorCode transferBand(Frame& frame, const Band& band) {
     disposeChain(sequence);
   }
   return transferPlainly(frame, band);
+}
+
+ErrorCode transferBand(Frame& frame, Band band) {
+  if (isEmpty(band.destination) || (frame.clip && RegionIsEmpty(frame.clip))) return noError;
+  const auto& turnedPixels = frame.sequence.buffer.turnedPixels;
+  if (turnedPixels.empty()) return transferWithinRegion(frame, band);
+  for (const OwnedRecord<ScanRegion>& region : turnedPixels) {
+    band.turnedPixels = region.get();
+    if (const ErrorCode error = transferWithinRegion(frame, band)) return error;
+  }
+  return noError;
 }
 
 // ---- Whole frames ------------------------------------------------------------------------------
@@ -344,10 +355,12 @@ Attempt scheduleFrame(Frame& frame, CodecDecompressParams& params) {
   Sequence& sequence = frame.sequence;
   const BufferLayout& layout = sequence.buffer.layout;
   Sequence* const chain = sequence.chainedSequence;
-  const Band band = bandOf(frame, layout, layout.firstLine, layout.endLine);
+  const auto& turnedPixels = sequence.buffer.turnedPixels;
+  Band band = bandOf(frame, layout, layout.firstLine, layout.endLine);
+  if (!turnedPixels.empty()) band.turnedPixels = turnedPixels.front().get();
   FrameTimeRecord time;
-  if (!chain || isBanded(sequence.buffer) || layout.codecBlends || isEmpty(band.destination) ||
-      frame.hasFlag(frameFlag::decodeOnly | frameFlag::transferOnly) ||
+  if (!chain || isBanded(sequence.buffer) || turnedPixels.size() > 1 || layout.codecBlends ||
+      isEmpty(band.destination) || frame.hasFlag(frameFlag::decodeOnly | frameFlag::transferOnly) ||
       !queueOnCodecClock(*chain, time))
     return {cannotScheduleError};
   sequence.buffer.changedPixels.reset();

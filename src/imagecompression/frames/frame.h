@@ -87,9 +87,10 @@ Attempt drawThroughBuffer(Frame& frame);
 /// Some lines of the image, where they lie in the buffer, and where they go.
 struct Band {
   int startLine, stopLine;
-  Rectangle inBuffer;      // the part that is wanted
-  Rectangle destination;   // the bounds of its image
-  TransformMatrix matrix;  // from the one to the other
+  Rectangle inBuffer;                   // the part that is wanted
+  Rectangle destination;                // the bounds of its image
+  TransformMatrix matrix;               // from the one to the other
+  ScanRegion** turnedPixels = nullptr;  // the only ones to transfer, if not all
 };
 Band bandOf(const Frame& frame, const BufferLayout& layout, int startLine, int stopLine);
 /// The mode of the way from the buffer to the destination.

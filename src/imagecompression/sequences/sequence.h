@@ -116,7 +116,8 @@ struct IntermediateBuffer {
   bool onScreen = false;                  // the chained codec wants the screen
   bool aheadOfDestination = false;        // it holds changes that weren't transferred
   OwnedRecord<ScanRegion> changedPixels;  // by the last frame, when the codec has marked them
-  OwnedRecord<ScanRegion> turnedPixels;   // of the destination, where a turned image shows
+  /// Of the destination, where a turned image shows; from the top, as one region can't hold all.
+  std::vector<OwnedRecord<ScanRegion>> turnedPixels;
 };
 
 struct CompressionState {

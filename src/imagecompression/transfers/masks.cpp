@@ -153,20 +153,25 @@ void releaseMaskBand(MaskBand& band) {
   band.base = nullptr;
 }
 
-OwnedRecord<ScanRegion> regionOfTurnedImage(const SourcePixels& pixels,
-                                            const Rectangle& destination) {
-  InversionPoints points;
-  for (int row = 0; row < heightOf(destination); ++row) {
-    const auto [left, right] = pixels.columnsIn(row);
-    if (left == right) continue;
-    for (const int v : {row, row + 1})
-      for (const int h : {left, right})
-        points.push_back({static_cast<std::int16_t>(destination.top + v),
-                          static_cast<std::int16_t>(destination.left + h)});
+std::vector<OwnedRecord<ScanRegion>> regionsOfTurnedImage(const SourcePixels& pixels,
+                                                          const Rectangle& destination) {
+  constexpr int rowsPerRegion = 4096;  // one holds some 5,400 that all differ
+  std::vector<OwnedRecord<ScanRegion>> regions;
+  for (int top = 0; top < heightOf(destination); top += rowsPerRegion) {
+    InversionPoints points;
+    for (int row = top; row < std::min(top + rowsPerRegion, heightOf(destination)); ++row) {
+      const auto [left, right] = pixels.columnsIn(row);
+      if (left == right) continue;
+      for (const int v : {row, row + 1})
+        for (const int h : {left, right})
+          points.push_back({static_cast<std::int16_t>(destination.top + v),
+                            static_cast<std::int16_t>(destination.left + h)});
+    }
+    OwnedRecord<ScanRegion> region(NewEmptyRegion());
+    if (!region || storePoints(std::move(points), region.get()) != noError) return {};
+    regions.push_back(std::move(region));
   }
-  OwnedRecord<ScanRegion> region(NewEmptyRegion());
-  if (region && storePoints(std::move(points), region.get()) != noError) region.reset();
-  return region;
+  return regions;
 }
 
 OwnedRecord<ScanRegion> regionOfMatte(const BitmapRecord* matte, const Rectangle& matteRect,

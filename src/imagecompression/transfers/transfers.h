@@ -92,9 +92,10 @@ std::vector<GraphicsDevice**> screensUnder(const Rectangle& global);
 bool paintMaskBand(MaskBand& band, ScanRegion** region, const Rectangle& rect);
 void releaseMaskBand(MaskBand& band);
 
-/// Where a turned image shows in its destination rectangle. Null without memory.
-OwnedRecord<ScanRegion> regionOfTurnedImage(const SourcePixels& pixels,
-                                            const Rectangle& destination);
+/// Where a turned image shows in its destination rectangle, from the top: a region can't hold the
+/// edges of a large one. Empty without memory.
+std::vector<OwnedRecord<ScanRegion>> regionsOfTurnedImage(const SourcePixels& pixels,
+                                                          const Rectangle& destination);
 
 /// Where the matte, stretched to that size and dithered, is black; mapped to the destination and
 /// within the clip. Null when there is no room for it.
