@@ -200,7 +200,8 @@ TEST(RawImages, TurnAtAnySizeAndFarFromTheOrigin) {
         const double column = x * std::cos(2) + y * std::sin(2),
                      row = y * std::cos(2) - x * std::sin(2);
         const double within = std::min({column, row, size * scale - column, size * scale - row});
-        if (std::abs(within) > 1.6) ASSERT_EQ(shown.at(h, v) != 0, within > 0) << h << ", " << v;
+        if (std::abs(within) < 1.6) continue;
+        ASSERT_EQ(shown.at(h, v) != 0, within > 0) << h << ", " << v;
       }
     }
   }
