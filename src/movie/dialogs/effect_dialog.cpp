@@ -309,7 +309,7 @@ struct EffectDialog {
     if (GetActiveWindow() != GetNativeWindowHandle(dialog_)) return false;
     if (key != VK_TAB) return handleDialogKey(key, data);
     const WindowPortScope port(dialog_);
-    selectNextEditText(GetAsyncKeyState(VK_SHIFT) < 0);
+    selectNextEditText(GetKeyState(VK_SHIFT) < 0);
     return true;
   }
 

@@ -84,7 +84,7 @@ bool handleDialogKey(WPARAM key, LPARAM keyData) {
   const HWND native = nativeWindowOf(dialog);
   if (!IsWindowEnabled(native)) return false;  // one of the system's dialogs lies over it
   if (key == VK_TAB && !GetPropA(native, dialogProperty)) {
-    moveFocus(dialog, GetAsyncKeyState(VK_SHIFT) < 0);
+    moveFocus(dialog, GetKeyState(VK_SHIFT) < 0);
     return true;
   }
   const ToolboxEvent event{keyDownEvent, translateVirtualKey(key), 0, {}, currentModifierKeys()};

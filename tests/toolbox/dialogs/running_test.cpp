@@ -160,7 +160,11 @@ TEST_F(Running, TabWalksTheControlsThatTakeTheFocus) {
   Hits focused;
   const auto note = [&] { focused.push_back(focusedItem()); };
   for (int step = 0; step < 4; ++step) user.key(VK_TAB).then(note);
-  for (int step = 0; step < 2; ++step) user.key(VK_TAB, {VK_SHIFT}).then(note);
+  user.key(VK_TAB, {VK_SHIFT}).then(note).then([] {  // and once more, by somebody quick
+    for (const int key : {VK_SHIFT, VK_TAB}) platform::desktop::pressKey(key);
+    for (const int key : {VK_TAB, VK_SHIFT}) platform::desktop::releaseKey(key);
+  });
+  user.wait(100).then(note);
   user.key(VK_RETURN);
   run();
   EXPECT_EQ(focused, (Hits{cancel, name, loop, ok, loop, name}));
