@@ -80,7 +80,9 @@ TEST_F(ColorDialog, ADoubleClickThatOpensItDoesNotCloseIt) {
   user.doubleClick({400, 260}).then([] { EXPECT_TRUE(placeOf(0x00FF00)); });
   user.key(platform::VK_ESCAPE);
   user.handleEvents([this](const ToolboxEvent& event) {
-    if (event.what == mouseDownEvent) EXPECT_EQ(pick(false), untouched);
+    if (event.what == mouseDownEvent) {
+      EXPECT_EQ(pick(false), untouched);
+    }
   });
 }
 
