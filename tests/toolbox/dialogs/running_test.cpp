@@ -260,6 +260,18 @@ TEST_F(Running, HitsOfAModelessDialogReachItsFilter) {
   EXPECT_TRUE(IsWindowEnabled(behind.native()));
 }
 
+TEST_F(Running, AFieldIsHitByEachClickThatComesFromAnotherWindow) {
+  static Hits hits;
+  hits.clear();
+  DialogSetEventFilter(dialog, [](ToolboxEvent* event, ToolboxDialog*, std::int16_t hit) {
+    if (event->what != updateEvent) hits.push_back(hit);
+  });
+  for (int time = 0; time < 2; ++time)
+    user.clickAt([&] { return itemMiddle(dialog, name); }).click(pointIn(behind, {30, 30}));
+  user.finish();
+  EXPECT_EQ(hits, (Hits{name, name}));
+}
+
 TEST_F(Running, AnAlertAtAFieldsFocusLeavesTheNextClickAlone) {
   static Hits hits;
   hits.clear();

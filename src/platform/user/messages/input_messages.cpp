@@ -102,8 +102,13 @@ void announceMouse(const UserDeed& deed, const Routed& routed) {
   const HWND top = withWindow(window, [](WindowObject& w) { return topLevelOf(w).hwnd(); });
   if (deed.down && top != GetActiveWindow() &&
       SendMessageA(window, WM_MOUSEACTIVATE, reinterpret_cast<WPARAM>(top), partAndMessage) !=
-          MA_NOACTIVATE)
+          MA_NOACTIVATE) {
+    // A field that is clicked takes the focus itself, and tells of it.
+    withWindow(top, [window](WindowObject& w) {
+      if (w.formerFocus == window) w.formerFocus = nullptr;
+    });
     activate(top, WA_CLICKACTIVE);
+  }
   SendMessageA(window, WM_SETCURSOR, reinterpret_cast<WPARAM>(window), partAndMessage);
 }
 
