@@ -72,8 +72,7 @@ ErrorCode BandQueue::submit(int slot, const CodecDecompressParams& request,
   if (!when) {
     drawing_.push_back(std::this_thread::get_id());
     lock.unlock();
-    ErrorCode result = noError;
-    run(band, result);
+    const ErrorCode result = run(band);
     if (!band.completion.procedure) waitForOtherThreads();
     return result;
   }
@@ -115,15 +114,14 @@ void BandQueue::runTimed(int slot) {
   drawing_.push_back(std::this_thread::get_id());
   lock.unlock();
 
-  ErrorCode result = noError;
-  run(band, result);
+  run(band);
   scheduleNext(&band);
 }
 
-/// For a band whose thread is entered in `drawing_`.
-void BandQueue::run(const QueuedBand& band, ErrorCode& result) {
+/// For a band whose thread is entered in `drawing_`. Answers as `submit` does without a time.
+ErrorCode BandQueue::run(const QueuedBand& band) {
   const ImageSequence sequence = sequence_;
-  ErrorCode answer = noError;
+  ErrorCode result = noError, answer = noError;
   if (!sequence && drawsWithoutSequence_) {
     result = drawer_.drawBand(band.slot, nullptr);
   } else {
@@ -144,6 +142,7 @@ void BandQueue::run(const QueuedBand& band, ErrorCode& result) {
     if (band.slot != immediateSlot) free_.push_back(band.slot);
   }
   followAbort(answer, sequence);
+  return result;
 }
 
 void BandQueue::report(const CodecDecompressParams& request, ErrorCode result,

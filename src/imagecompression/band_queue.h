@@ -108,7 +108,7 @@ class BandQueue {
 
   static void onAlarm(TimeCallback, Word alarm);
   void runTimed(int slot);
-  void run(const QueuedBand& band, ErrorCode& result);
+  ErrorCode run(const QueuedBand& band);
   void followAbort(ErrorCode answer, ImageSequence sequence);
   void scheduleNext(const QueuedBand* ended);
   bool skipLate(const QueuedBand& late);

@@ -54,10 +54,6 @@ struct Sample : Still {
     description->dataSize = static_cast<std::int32_t>(data.size());
   }
 
-  ErrorCode show(const Playing& playing) const {
-    return RunDecompressionFrame(playing.sequence, data.data(), description->dataSize, 0, nullptr,
-                                 nullptr);
-  }
   std::string name() const {
     std::string text;
     for (const int shift : {24, 16, 8, 0})
@@ -137,7 +133,7 @@ TEST_P(EveryCodec, DrawsAnyPartAtAnySizeWithAnyClip) {
         SequenceSetTransferMode(playing.sequence, mode, nullptr);
         PaintRectangle(&bounds);
         const TestImage before = imageOf(world);
-        const ErrorCode error = sample.show(playing);
+        const ErrorCode error = playing.show(sample.data);
         SCOPED_TRACE(sample.name() + " into " + std::to_string(format) + textOf(part) + textOf(to) +
                      (clipped ? " clipped " : " ") + std::to_string(mode));
         EXPECT_TRUE(error == noError || error == nothingVisibleError) << error;
@@ -170,7 +166,7 @@ TEST(ScaledImages, AreTheSameWhateverHidesAPart) {
         const Playing playing(sample.description);
         SequenceSetMatrix(playing.sequence, &matrix);
         SequenceSetClip(playing.sequence, clip);
-        EXPECT_EQ(sample.show(playing), noError);
+        EXPECT_EQ(playing.show(sample.data), noError);
         return imageOf(world);
       };
       const TestImage all = drawn(nullptr);
@@ -208,7 +204,7 @@ TEST(TurnedImages, AreTheSameInBands) {
           EraseRectangle(&world.pixels().bounds);
           const Playing playing(sample.description);
           SequenceSetMatrix(playing.sequence, &matrix);
-          EXPECT_EQ(sample.show(playing), noError) << sample.name();
+          EXPECT_EQ(playing.show(sample.data), noError) << sample.name();
           images.push_back(imageOf(world));
         }
       }
@@ -267,7 +263,7 @@ TEST_P(InAWindow, FramesAndImagesFollowItAndSpareWhatCoversIt) {
         SCOPED_TRACE(sample.name() + textOf(to) + state + (asFrame ? ", a frame" : ", an image"));
         window.paint({});
         const TestImage before = picture();
-        EXPECT_EQ(asFrame ? sample.show(playing) : sample.draw(to), noError);
+        EXPECT_EQ(asFrame ? playing.show(sample.data) : sample.draw(to), noError);
         const platform::RECT client = window.client(),
                              covered = cover ? cover->frame() : platform::RECT{};
         const Rectangle onScreen = rectAt(client.left + to.left, client.top + to.top,

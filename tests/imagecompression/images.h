@@ -91,6 +91,11 @@ struct Playing {
                                  static_cast<std::int32_t>(4 * image.pixels.size()), flags,
                                  &outFlags, completion);
   }
+  /// A frame of any other codec.
+  ErrorCode show(std::span<const std::uint8_t> frame) const {
+    return RunDecompressionFrame(sequence, frame.data(), static_cast<std::int32_t>(frame.size()), 0,
+                                 nullptr, nullptr);
+  }
   ImageSequence chain() const {
     ImageSequence chained = nullptr;
     SequenceRelation(sequence, &chained, chainedToSequence);

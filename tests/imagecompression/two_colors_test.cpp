@@ -168,9 +168,7 @@ void tryOpaqueImages(std::uint32_t rgb, std::uint32_t ground, int tolerance, Loo
         SequenceSetTransferMode(playing.sequence, static_cast<std::int16_t>(mode),
                                 mode == transparentMode ? &key : &white);
         SequenceSetMatrix(playing.sequence, &shape.matrix);
-        EXPECT_EQ(RunDecompressionFrame(playing.sequence, sample.data.data(),
-                                        sample.description->dataSize, 0, nullptr, nullptr),
-                  noError);
+        EXPECT_EQ(playing.show(sample.data), noError);
         EXPECT_TRUE(showsOnly(look(), shape, rgb, before, tolerance));
       }
     }
@@ -191,9 +189,7 @@ void tryTransparentImages(Look look) {
         for (int h = 0; h < field.right; h += 2) paint(rectAt(h, 0, 1, field.bottom), 0xFF0000);
         const TestImage before = look();
         SequenceSetMatrix(playing.sequence, &shape.matrix);
-        EXPECT_EQ(RunDecompressionFrame(playing.sequence, sample.data.data(),
-                                        sample.description->dataSize, 0, nullptr, nullptr),
-                  noError);
+        EXPECT_EQ(playing.show(sample.data), noError);
         EXPECT_EQ(largestDifference(look(), before), 0);
       }
     }
@@ -231,10 +227,7 @@ TEST_P(InAWorld, AClippedFrameFollowsATurnedOne) {
     for (const char* const name : {"turned", "at its own size"}) {
       const Shape& shape = *std::ranges::find(shapes(), std::string(name), &Shape::name);
       SequenceSetMatrix(playing.sequence, &shape.matrix);
-      EXPECT_EQ(RunDecompressionFrame(playing.sequence, sample.data.data(),
-                                      sample.description->dataSize, 0, nullptr, nullptr),
-                noError)
-          << sample.name() << " " << name;
+      EXPECT_EQ(playing.show(sample.data), noError) << sample.name() << " " << name;
       SequenceSetClip(playing.sequence, clip.region);
     }
   }
@@ -261,9 +254,7 @@ TEST(AlphaImages, MayBeEnlargedBeyondTheLargestBuffer) {
           aboutTheMiddle("turned by a quarter", 0, 1, -1, 0)}) {
       paint(field, 0x0000FF);
       SequenceSetMatrix(playing.sequence, &shape.matrix);
-      EXPECT_EQ(RunDecompressionFrame(playing.sequence, sample.data.data(),
-                                      sample.description->dataSize, 0, nullptr, nullptr),
-                noError);
+      EXPECT_EQ(playing.show(sample.data), noError);
       EXPECT_EQ(imageOf(world), TestImage(field.right, field.bottom, 0xFF0000))
           << shape.name << " " << scale;
     }
@@ -280,9 +271,7 @@ TEST(AlphaImages, ThatTurnLeaveNoTraceOfTheFrameBefore) {
        {Shape("turned", c, s, -s, c, 20, 9), Shape("upside down", c, -s, -s, -c, 20, 43)}) {
     paint(field, 0x0000FF);
     SequenceSetMatrix(playing.sequence, &shape.matrix);
-    EXPECT_EQ(RunDecompressionFrame(playing.sequence, sample.data.data(),
-                                    sample.description->dataSize, 0, nullptr, nullptr),
-              noError);
+    EXPECT_EQ(playing.show(sample.data), noError);
     EXPECT_TRUE(showsOnly(imageOf(world), shape, 0xFF0000, 0x0000FF, toleranceAt(32)))
         << shape.name;
   }
@@ -298,9 +287,7 @@ TEST(AlphaImages, ChangeNoBitUnderTransparentPixelsAtAWorldsEdge) {
   SequenceSetTransferMode(playing.sequence, straightAlphaMode, nullptr);
   const Shape beyondTheEdge("beyond the left edge", 1, 0, 0, 1, -5, 7);
   SequenceSetMatrix(playing.sequence, &beyondTheEdge.matrix);
-  EXPECT_EQ(RunDecompressionFrame(playing.sequence, sample.data.data(),
-                                  sample.description->dataSize, 0, nullptr, nullptr),
-            noError);
+  EXPECT_EQ(playing.show(sample.data), noError);
   EXPECT_EQ(std::ranges::count(bytes, 0x27), std::ssize(bytes));
 }
 
@@ -319,9 +306,7 @@ TEST(AlphaImages, KeepTheirColorsWhenWiderThanAnyBuffer) {
     for (const int scale : {1, 4}) {
       paint(field, ground);
       playing.place(rectAt(0, 0, wide, 2), rectAt(-3000 * scale, 0, wide * scale, 2 * scale));
-      EXPECT_EQ(RunDecompressionFrame(playing.sequence, data.data(), description->dataSize, 0,
-                                      nullptr, nullptr),
-                noError);
+      EXPECT_EQ(playing.show(data), noError);
       const auto striped = [=](int x, int y) {
         return y >= 2 * scale || x / scale % 2 ? ground : 0x123456;
       };
@@ -341,9 +326,7 @@ TEST(TurnedImages, MayHaveMoreRowsThanARegion) {
   const TransformMatrix matrix{
       {{across, across, 0}, {-down, down, 0}, {2850 * fixedOne, 10 * fixedOne, fractionOne}}};
   SequenceSetMatrix(playing.sequence, &matrix);
-  EXPECT_EQ(RunDecompressionFrame(playing.sequence, sample.data.data(),
-                                  sample.description->dataSize, 0, nullptr, nullptr),
-            noError);
+  EXPECT_EQ(playing.show(sample.data), noError);
   const std::uint32_t white = world.pixels().get(0, 0);
   for (int v = 0; v < large.bottom; v += 7) {
     for (int h = 0; h < large.right; h += 7) {

@@ -247,7 +247,7 @@ std::vector<HWND> ownersOfPixels(const Image& screen) {
   return owners;
 }
 
-/// How near the colours must be, on the average of squares. The dither's phase follows the place.
+/// How near the average colours of each small square must be. The dither's phase follows the place.
 struct Likeness {
   int side, tolerance;
 

@@ -7,9 +7,6 @@
 
 namespace lumenfold::platform {
 
-/// To the parent, with a control's context and window: the brush of what lies behind the control.
-inline constexpr std::uint32_t WM_CTLCOLORSTATIC = 0x138;
-
 /// Answers to WM_GETDLGCODE.
 inline constexpr LRESULT DLGC_WANTARROWS = 1, DLGC_HASSETSEL = 8, DLGC_DEFPUSHBUTTON = 0x10,
                          DLGC_UNDEFPUSHBUTTON = 0x20, DLGC_RADIOBUTTON = 0x40,

@@ -82,6 +82,8 @@ enum : std::uint32_t {
   WM_HSCROLL = 0x114,
   WM_VSCROLL = 0x115,
   WM_INITMENU = 0x116,
+  /// To the parent, with a control's context and window: the brush of what lies behind the control.
+  WM_CTLCOLORSTATIC = 0x138,
   WM_MOUSEMOVE = 0x200,  // wParam MK_..., lParam a point of the client area
   WM_LBUTTONDOWN = 0x201,
   WM_LBUTTONUP = 0x202,

@@ -19,7 +19,7 @@ inline std::uint16_t resolutionOf(const GraphicsDevice& device) {
   return device.resolution ? device.resolution : usualResolution;
 }
 
-/// Makes a device current for a scope.
+/// Makes a device current for a scope. The thread's port, too, is at its end what it was.
 class CurrentDeviceScope {
  public:
   explicit CurrentDeviceScope(GraphicsDevice** device) { setThreadCurrentDevice(device); }

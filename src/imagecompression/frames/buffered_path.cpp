@@ -141,10 +141,10 @@ ErrorCode decodeIntoBuffer(Frame& frame, CodecDecompressParams& params, const Ba
   params.startLine = band.startLine;
   params.stopLine = band.stopLine;
   if (band.stopLine == buffer.layout.endLine) params.conditionFlags |= lastBand;
-  const bool isTurnedAnew =
+  const bool isDrawnAnew =
       buffer.layout.kind == BufferLayout::transformed && (params.conditionFlags & allChanged);
   if (isBanded(buffer)) params.conditionFlags |= newDestination | newClip;
-  if (isBanded(buffer) || isTurnedAnew) eraseWorld(buffer.world);
+  if (isBanded(buffer) || isDrawnAnew) eraseWorld(buffer.world);
   if (buffer.layout.codecBlends) copyDestinationIntoBuffer(frame, band);
   frame.progress.beginBand(band.stopLine - band.startLine,
                            buffer.layout.endLine - buffer.layout.firstLine);

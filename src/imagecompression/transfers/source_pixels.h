@@ -79,7 +79,7 @@ class SourcePixels {
 
   /// Finds the source pixel along one axis, from the rectangle's edge.
   struct SourceAxis {
-    static constexpr int outside = -1;
+    static constexpr int outside = -1;  // which is never readable
     int edge, size;
     int slack;  // pixels beyond either edge that still count as the outermost one
 

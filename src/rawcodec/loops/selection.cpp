@@ -51,13 +51,12 @@ struct Family {
 };
 
 constexpr Family families[] = {
-    {indexed, indexed | any16 | any24 | any32, true, true},
+    {indexed | any32, indexed | any16 | any24 | any32, true, true},
     {any16, indexed | any16, true, true},
     {rgb24, rgb24, true, true},
     {bgr24, bgr24, true, true},
     {rgb24, indexed, true, false},
     {any24, any16 | any32, true, false},
-    {any32, indexed | any16 | any24 | any32, true, true},
     {argb32, grey, false, false},
 };
 
@@ -113,11 +112,10 @@ Geometry geometryOf(const TransformMatrix* matrix, int matrixClass) {
 PixelTransferLoop SelectPixelTransferLoop(const TransferWish& wish) {
   if (wish.needsWindowSystem) return {};
   if (withoutDither(wish.mode) != sourceCopy) return SelectAlphaTransferLoop(wish);
-
   if (!hasLoop(wish)) return {};
 
   // A mask asks for no other loop: a frame looks the same whatever hides a part of it. A general
-  // loop finds the mask in its offset table.
+  // loop finds the mask in its offset table, if it gets one.
   PixelTransferLoop loop{.geometry = wish.geometry};
   loop.masked = wish.masked && wish.geometry != Geometry::general;
   constexpr std::array walks{walkOneToOne, walkDoubling, walkBySteps, walkGeneral};

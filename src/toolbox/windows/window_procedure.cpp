@@ -3,7 +3,6 @@
 #include <lumenfold/display.h>
 #include <lumenfold/menus.h>
 #include <lumenfold/palettes.h>
-#include <lumenfold/platform/controls.h>
 #include <lumenfold/platform/gdi_objects.h>
 
 #include "drawing/ports/ports.h"

@@ -1,7 +1,5 @@
 // What a window does when its procedure has no use for a message.
 
-#include <lumenfold/platform/controls.h>
-
 #include <utility>
 
 #include "platform/user/menus/menu_state.h"
