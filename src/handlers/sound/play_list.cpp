@@ -10,7 +10,7 @@ constexpr int octave = 12;
 /// A run's start and end are whole units of movie time.
 constexpr double roundingOfPositions = 1;
 
-/// The usual device takes its samples 60 ms before they are heard.
+/// An eighth of a second: the usual device takes its samples 60 ms before they are heard.
 PlayPosition leadOfDevice(TimeScale scale) { return scale / 8 + 1; }
 
 double asNumber(std::int64_t fixedPoint) { return static_cast<double>(fixedPoint) / fixedOne; }

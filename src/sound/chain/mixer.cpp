@@ -176,6 +176,7 @@ std::int32_t Mixer::play(MixerSource& source, SourceBufferRequest& request, std:
   ScaledTime now = {};
   if (const std::int32_t error = ClockGetTime(source.clock, &now)) return error;
   source.startTime = *fromWord<const ScaledTime*>(request.description.reserved);
+  // Leaves out what is still heard, so that the rest starts behind it.
   if (request.description.flags & soundContinues && now.value < source.heardUntil)
     reckonLeadIn(source, {now.value + source.heardUntil - source.stoppedAt, now.scale});
   reckonLeadIn(source, now);
@@ -231,7 +232,7 @@ void Mixer::releaseClock(MixerSource& source) {
   if (ownsClock_) CloseComponentInstance(clock);
 }
 
-/// What has been pulled is heard all the same, and so is what a lead-in was waiting for.
+/// What has been pulled is heard all the same. A start that is yet to come stays as far away.
 void Mixer::noteStop(MixerSource& source) const {
   ScaledTime now = {};
   if (!source.clock || ClockGetTime(source.clock, &now) != noError) return;
