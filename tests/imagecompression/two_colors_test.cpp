@@ -261,6 +261,49 @@ TEST(AlphaImages, MayBeEnlargedBeyondTheLargestBuffer) {
   }
 }
 
+TEST(AlphaImages, AreScaledLikeThoseWithout) {
+  const plain::World world(32, field);
+  TestImage image = noiseImage(width, height);
+  for (std::uint32_t& pixel : image.pixels) pixel |= 0xFF000000;
+  Playing playing(TestDescription(pixelFormat::bgra, width, height, 32));
+  for (const Rectangle& part : {rectAt(0, 0, width, height), rectAt(7, 5, 9, 7)}) {
+    for (const int size : {5, 11, 14, 31}) {
+      const auto shown = [&](std::int16_t mode) {
+        paint(field, 0);
+        playing.place(part, rectAt(3, 4, size, size));
+        SequenceSetTransferMode(playing.sequence, mode, nullptr);
+        EXPECT_EQ(playing.show(image), noError);
+        return imageOf(world);
+      };
+      EXPECT_EQ(shown(straightAlphaMode), shown(sourceCopy)) << part.left << ", " << size;
+    }
+  }
+}
+
+TEST(AlphaImages, ShowWhereAMatteIsDarkAtAnySize) {
+  const ImageWorld matte(32, width, height);
+  const Sample sample(pixelFormat::bgra, 32, 0xFF0000, 255);
+  for (const FourCharacterCode format : {16, 32}) {
+    const plain::World world(format, field);
+    const Playing playing(sample.description);
+    SequenceSetTransferMode(playing.sequence, straightAlphaMode, nullptr);
+    for (const Shape& shape : shapes()) {
+      for (const std::uint32_t shade : {0x000000, 0xFFFFFF}) {
+        std::ranges::fill(matte.bytes(), static_cast<std::uint8_t>(shade));
+        SequenceSetMask(playing.sequence, matte.handle(), nullptr);
+        SequenceSetMatrix(playing.sequence, &shape.matrix);
+        paint(field, 0x0000FF);
+        EXPECT_EQ(RunDecompressionFrame(playing.sequence, sample.data.data(),
+                                        sample.description->dataSize, 0, nullptr, nullptr),
+                  noError);
+        EXPECT_TRUE(showsOnly(imageOf(world), shape, shade == 0 ? 0xFF0000 : 0x0000FF, 0x0000FF,
+                              toleranceAt(32)))
+            << shape.name << " into " << format << ", through " << shade;
+      }
+    }
+  }
+}
+
 TEST(AlphaImages, ThatTurnLeaveNoTraceOfTheFrameBefore) {
   constexpr double c = std::numbers::sqrt3 / 2, s = 0.5;
   const plain::World world(32, field);

@@ -63,15 +63,13 @@ constexpr bool isWiderThanBuffers(std::int64_t width) {
   return wordRowBytes(width, 32) >= rowBytesEnd;
 }
 
-/// Whether an upright image with alpha is too wide for a buffer with all its columns. Then one for
-/// what shows has room, which the uncompressed codec can draw alone.
-bool needsNarrowBuffer(const Frame& frame) {
+/// Pixels with alpha are blended one to one, so that an upright image gets its size before. The
+/// uncompressed codec draws it into the buffer just as it would without alpha.
+bool isDrawnBeforeBlending(const Frame& frame) {
   const Sequence& sequence = frame.sequence;
   const bool uncompressed =
       sequence.codecType == rawCodecType || bitsPerPixel(sequence.codecType) != 0;
-  const BufferScale scale{widthOf(sequence.destinationRect), widthOf(sequence.sourceRect)};
-  return uncompressed && !frame.isComplex() && isAlphaMode(modeBehindBuffer(sequence, {})) &&
-         isWiderThanBuffers(scale.roundedUp((*sequence.description)->width));
+  return uncompressed && !frame.isComplex() && isAlphaMode(sequence.transferMode);
 }
 
 /// All of the drawn image, or only what shows if no buffer holds all.
@@ -91,7 +89,7 @@ std::optional<BufferLayout> ambitiousLayout(const Frame& frame) {
     return wholeImageLayout(sequence, BufferLayout::scaled, answer.bufferWidth,
                             answer.bufferHeight);
   const std::uint8_t code = frame.scaleCode();
-  if (frame.isComplex() || needsNarrowBuffer(frame)) {
+  if (frame.isComplex() || isDrawnBeforeBlending(frame)) {
     const bool able =
         (frame.isComplex() ? answer.can(codecCan::transform)
                            : code == scaleCodeSame || answer.can(codecCan::scale)) &&
@@ -107,13 +105,6 @@ std::optional<BufferLayout> ambitiousLayout(const Frame& frame) {
   const BufferLayout plain = sameSizeLayout(sequence);
   if (code == scaleCodeHalf) return scaledLayout(plain, {1, 2}, {1, 2});
   return scaledLayout(plain, {widthOf(to), widthOf(from)}, {heightOf(to), heightOf(from)});
-}
-
-/// Only a buffer can scale an image with alpha: it holds one band at a time, where it must, and
-/// those that don't show are left out.
-bool mayComeInBands(const Frame& frame, const BufferLayout& layout) {
-  return layout.kind == BufferLayout::scaled && layout.heightStep > 0 &&
-         layout.height <= INT16_MAX && isAlphaMode(modeBehindBuffer(frame.sequence, layout));
 }
 
 /// Whether the buffer's pixels still have to be turned or mirrored.
@@ -172,9 +163,8 @@ ErrorCode planBuffer(Frame& frame) {
   const IntermediateBuffer& buffer = frame.sequence.buffer;
   if (buffer.world && !buffer.stale) return noError;
   if (const auto layout = ambitiousLayout(frame)) {
-    const int rows = std::min(layout->height, rowsThatSuitDestination(frame, layout->width));
-    if (rows == layout->height || mayComeInBands(frame, *layout)) {
-      const ErrorCode error = prepareBuffer(frame, *layout, std::max(rows, layout->minimumHeight));
+    if (layout->height <= rowsThatSuitDestination(frame, layout->width)) {
+      const ErrorCode error = prepareBuffer(frame, *layout, layout->height);
       if (error == noError || error == codecRestartError) return error;
     }
   }
