@@ -14,6 +14,16 @@ void forEachStrip(const Area& area, Draw draw) {
     draw(Area{area.top, left, area.bottom, std::min(left + longestRun, area.right)});
 }
 
+/// Calls draw(first, count) for each stretch of the places below `end` that are wanted.
+template <typename Wanted, typename Draw>
+void forEachSpan(int end, Wanted wanted, Draw draw) {
+  for (int i = 0; i < end; ++i) {
+    const int first = i;
+    while (i < end && wanted(i)) ++i;
+    if (i > first) draw(first, i - first);
+  }
+}
+
 template <int Size>
 void pickSized(const std::uint8_t* __restrict base, const std::uint32_t* __restrict offsets,
                std::uint8_t* __restrict to, int count) {
@@ -118,7 +128,7 @@ void drawStripByTable(const PixelTransferLoop& loop, const BlitParameterBlock& b
     const std::uint32_t* offsets = row + (strip.left - table.left);
     int drawn = countsDrawn ? static_cast<int>(std::count_if(row, offsets, isDrawn) % 4) : 0;
     forEachSpan(
-        0, strip.width(), [&](int i) { return isDrawn(offsets[i]); },
+        strip.width(), [&](int i) { return isDrawn(offsets[i]); },
         [&](int first, int count) {
           pick(source, offsets + first, picked.data(), count);
           painter.paintSpan(y, first, count, picked.data(), countsDrawn ? drawn : first);

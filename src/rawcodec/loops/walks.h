@@ -1,6 +1,8 @@
 // The ways through a band: which source pixel makes which destination pixel.
 #pragma once
 
+#include <cstring>
+
 #include "rawcodec/loops/transfer_loop.h"
 
 namespace lumenfold::raw {
@@ -33,25 +35,29 @@ inline std::uint8_t* destinationAt(const PixelTransferLoop& loop, const BlitPara
   return block.dstBaseAddr + (y * block.dstRowBytes + x * loop.conversion.destinationSize);
 }
 
-/// Calls draw(first, count) for each stretch of the places from `start` to `end` that are wanted.
-template <typename Wanted, typename Draw>
-void forEachSpan(int start, int end, Wanted wanted, Draw draw) {
-  for (int i = start; i < end; ++i) {
-    const int first = i;
-    while (i < end && wanted(i)) ++i;
-    if (i > first) draw(first, i - first);
-  }
+/// Where the bits that are like the one at x end, or `end`.
+inline int endOfEqualBits(const std::uint8_t* mask, int x, int end) {
+  const bool isSet = isMaskBitSet(mask, x);
+  const std::uint64_t equalBits = isSet ? ~std::uint64_t{0} : 0;
+  const auto areEqual = [&](int count) {
+    return x % 8 == 0 && end - x >= count && !std::memcmp(mask + x / 8, &equalBits, count / 8);
+  };
+  while (x < end && isMaskBitSet(mask, x) == isSet) x += areEqual(64) ? 64 : areEqual(8) ? 8 : 1;
+  return x;
 }
 
-/// The same for the columns of a part of one row that the mask, if there is one, lets through.
+/// Calls draw(first, count) for each stretch of columns in a part of one row that the mask, if
+/// there is one, lets through.
 template <typename Draw>
 void forEachShownSpan(const PixelTransferLoop& loop, const BlitParameterBlock& block,
                       const Area& part, Draw draw) {
   if (part.empty()) return;
   if (!loop.masked) return draw(part.left, part.width());
   const std::uint8_t* mask = block.maskBaseAddr + part.top * block.maskRowBytes;
-  forEachSpan(
-      part.left, part.right, [mask](int x) { return isMaskBitSet(mask, x); }, draw);
+  for (int x = part.left, end; x < part.right; x = end) {
+    end = endOfEqualBits(mask, x, part.right);
+    if (isMaskBitSet(mask, x)) draw(x, end - x);
+  }
 }
 
 }  // namespace lumenfold::raw
