@@ -136,7 +136,7 @@ void dressNewBuffer(Frame& frame) {
   frame.outFlags |= frameOutFlag::newBuffer;
 }
 
-ErrorCode prepareBuffer(Frame& frame, BufferLayout layout, int rows) {
+ErrorCode prepareBuffer(Frame& frame, BufferLayout layout) {
   constexpr std::uint32_t worldFlags = 8;
   Sequence& sequence = frame.sequence;
   layout.codecBlends = codecBlends(frame, layout);
@@ -144,7 +144,7 @@ ErrorCode prepareBuffer(Frame& frame, BufferLayout layout, int rows) {
   bool made = false;
   if (const ErrorCode error = prepareIntermediateBuffer(
           sequence,
-          {frame.destination.map(), chainOptions(frame, layout), layout.width, rows,
+          {frame.destination.map(), chainOptions(frame, layout), layout.width, layout.height,
            layout.minimumHeight, layout.heightStep, sequence.answer.formats, sequence.device,
            worldFlags, sequence.generousBuffers, &whole.inBuffer, &whole.matrix,
            modeBehindBuffer(sequence, layout), frame.clip},
@@ -164,12 +164,11 @@ ErrorCode planBuffer(Frame& frame) {
   if (buffer.world && !buffer.stale) return noError;
   if (const auto layout = ambitiousLayout(frame)) {
     if (layout->height <= rowsThatSuitDestination(frame, layout->width)) {
-      const ErrorCode error = prepareBuffer(frame, *layout, layout->height);
+      const ErrorCode error = prepareBuffer(frame, *layout);
       if (error == noError || error == codecRestartError) return error;
     }
   }
-  const BufferLayout plain = sameSizeLayout(frame.sequence);
-  return prepareBuffer(frame, plain, plain.height);
+  return prepareBuffer(frame, sameSizeLayout(frame.sequence));
 }
 
 Band bandOf(const Frame& frame, const BufferLayout& layout, int startLine, int stopLine) {
