@@ -28,7 +28,7 @@ std::uint32_t delayTicks(std::int32_t ticks, std::uint32_t* end) {
 }
 
 std::uint32_t getMicrosecondCount64(Wide64* out) {
-  *out = toWide(std::int64_t{platform::timeGetTime()} * 1000);
+  *out = toWide(static_cast<std::int64_t>(platform::clockMilliseconds()) * 1000);
   return out->low;
 }
 

@@ -1,11 +1,15 @@
-// Timer tasks run on the timer thread when they are due. Service tasks run on the service thread,
-// which the timer thread wakes for them as soon as it has nothing due itself.
+// Timer tasks run on the timer thread when they are due, never before. Service tasks run on the
+// service thread, which the timer thread wakes for them once it has run what was due itself.
 
 #include "frame/threads/timers.h"
 
 #include <algorithm>
+#include <compare>
 #include <condition_variable>
+#include <map>
 #include <mutex>
+#include <optional>
+#include <unordered_map>
 #include <vector>
 
 #include "frame/hooks.h"
@@ -17,11 +21,18 @@
 namespace lumenfold {
 namespace {
 
-constexpr std::int32_t dueTogether = 3;  // milliseconds: tasks so near run in one pass
+/// In the order in which the tasks run.
+struct Place {
+  std::int64_t due;    // milliseconds of a clock that doesn't wrap
+  std::int64_t order;  // among those of one moment
+  auto operator<=>(const Place&) const = default;
+};
 
 struct TimerQueue {
   std::mutex mutex;
-  TimerTask* first = nullptr;    // in the order of their due times
+  std::map<Place, TimerTask*> tasks;
+  std::unordered_map<const TimerTask*, Place> places;
+  std::int64_t lastOrder = 0;
   TimerTask* running = nullptr;  // its procedure runs now
   std::thread::id thread;        // on this thread
   std::condition_variable procedureEnded;
@@ -37,23 +48,7 @@ std::condition_variable serviceEnded;
 
 WorkerThread timerThread, serviceThread;
 
-/// The clock wraps, so two times compare by their difference.
-std::int32_t difference(std::int32_t later, std::int32_t earlier) {
-  return wrappingSubtract(later, earlier);
-}
-
-std::int32_t now() { return static_cast<std::int32_t>(platform::timeGetTime()); }
-
-template <typename Task>
-bool unlink(Task*& first, Task* task) {
-  for (Task** link = &first; *link; link = &(*link)->link) {
-    if (*link != task) continue;
-    *link = task->link;
-    task->link = nullptr;
-    return true;
-  }
-  return false;
-}
+std::int64_t now() { return static_cast<std::int64_t>(platform::clockMilliseconds()); }
 
 // ---- Timer tasks -------------------------------------------------------------------------------
 
@@ -62,43 +57,58 @@ TimerTask* install(TimerTask* task, std::uint16_t kind) {
   return task;
 }
 TimerTask* installTimerTask(TimerTask* task) { return install(task, 0); }
-TimerTask* installDriftFreeTimerTask(TimerTask* task) { return install(task, timerTaskDriftFree); }
+TimerTask* installDriftFreeTimerTask(TimerTask* task) {
+  if (task) task->base = 0;
+  return install(task, timerTaskDriftFree);
+}
 
-/// Before the first task when that is not due earlier, else behind all that are not due later.
-void insertByDueTime(TimerTask* task) {
-  TimerTask** link = &timers.first;
-  if (*link && difference((*link)->due, task->due) < 0) {
-    while (*link && difference((*link)->due, task->due) <= 0) link = &(*link)->link;
-  }
-  task->link = *link;
-  *link = task;
+/// Before the first task when both are due at one moment, else behind all others of its moment.
+void enqueue(TimerTask* task, std::int64_t due) {
+  const auto first = timers.tasks.begin();
+  const bool goesFirst = first != timers.tasks.end() && first->first.due == due;
+  const Place place{due, goesFirst ? first->first.order - 1 : ++timers.lastOrder};
+  timers.tasks.emplace(place, task);
+  timers.places.emplace(task, place);
+}
+
+/// Answers when it was due.
+std::optional<std::int64_t> dequeue(const TimerTask* task) {
+  const auto found = timers.places.find(task);
+  if (found == timers.places.end()) return std::nullopt;
+  const Place place = found->second;
+  timers.places.erase(found);
+  timers.tasks.erase(place);
+  return place.due;
+}
+
+/// Whole milliseconds, so that no task runs before its time.
+std::int32_t toMilliseconds(std::int32_t delay) {
+  return delay < 0 ? static_cast<std::int32_t>((999 - std::int64_t{delay}) / 1000) : delay;
 }
 
 void primeTimerTask(TimerTask* task, std::int32_t delay) {
   if (!task) return;
-  if (delay < 0) delay /= -1000;
   {
     const std::lock_guard lock(timers.mutex);
-    if (!(task->flags & timerTaskArmed) && std::ranges::count(timers.finishing, task) == 0) {
-      task->flags |= timerTaskArmed;
-      if (task->flags & timerTaskDriftFree) {
-        if (task->base == 0) task->base = now();
-        task->due = task->base = wrappingAdd(task->base, delay);
-      } else {
-        task->due = wrappingAdd(now(), delay);
-      }
-      insertByDueTime(task);
-    }
+    if (task->flags & timerTaskArmed || std::ranges::count(timers.finishing, task) > 0) return;
+    task->flags |= timerTaskArmed;
+    // The record has the low words of its times.
+    const std::int64_t present = now();
+    const auto start = static_cast<std::int32_t>(present);
+    const bool goesOn = (task->flags & timerTaskDriftFree) && task->base != 0;
+    task->due = wrappingAdd(goesOn ? task->base : start, toMilliseconds(delay));
+    if (task->flags & timerTaskDriftFree) task->base = task->due;
+    dequeue(task);  // installed anew while it was armed
+    enqueue(task, present + wrappingSubtract(task->due, start));
+    if (timers.tasks.begin()->second != task) return;
   }
   timerThread.wake();
 }
 
 void removeWhileLocked(TimerTask* task) {
-  if (task->flags & timerTaskArmed) task->due = difference(task->due, now());
-  if (task->due < 0) task->due = 0;
+  const std::int64_t toGo = dequeue(task).value_or(0) - now();
+  task->due = static_cast<std::int32_t>(std::max<std::int64_t>(toGo, 0));
   task->flags &= static_cast<std::uint16_t>(~timerTaskArmed);
-  unlink(timers.first, task);
-  task->link = nullptr;
 }
 
 void removeTimerTask(TimerTask* task) {
@@ -107,15 +117,16 @@ void removeTimerTask(TimerTask* task) {
   removeWhileLocked(task);
 }
 
-/// A task that primes itself again and again must not keep the thread from stopping.
+/// Those that are due when it begins. One that primes itself again and again must keep neither the
+/// service tasks waiting nor the thread from stopping.
 void runDueTimerTasks(const WorkerThread::Direction& direction) {
   std::unique_lock lock(timers.mutex);
   timers.thread = std::this_thread::get_id();
-  while (!direction.stopping() && timers.first &&
-         difference(timers.first->due, now()) <= dueTogether) {
-    TimerTask* task = timers.first;
-    timers.first = task->link;
-    task->link = nullptr;
+  const std::int64_t present = now();
+  while (!direction.stopping() && !timers.tasks.empty()) {
+    const auto [place, task] = *timers.tasks.begin();
+    if (place.due > present) return;
+    dequeue(task);
     task->flags &= static_cast<std::uint16_t>(~timerTaskArmed);
     if (!task->procedure) continue;
     timers.running = task;
@@ -127,12 +138,24 @@ void runDueTimerTasks(const WorkerThread::Direction& direction) {
   }
 }
 
-std::int32_t untilFirstIsDue() {
+std::uint32_t untilFirstIsDue() {
   const std::lock_guard lock(timers.mutex);
-  return timers.first ? difference(timers.first->due, now()) : 0x7FFFFFFF;
+  if (timers.tasks.empty()) return platform::WakeEvent::forever;
+  const std::int64_t toGo = timers.tasks.begin()->first.due - now();
+  return static_cast<std::uint32_t>(std::max<std::int64_t>(toGo, 0));
 }
 
 // ---- Service tasks -----------------------------------------------------------------------------
+
+bool unlink(ServiceTask* task) {
+  for (ServiceTask** link = &firstService; *link; link = &(*link)->link) {
+    if (*link != task) continue;
+    *link = task->link;
+    task->link = nullptr;
+    return true;
+  }
+  return false;
+}
 
 std::int16_t queueServiceThreadTask(ServiceTask* task) {
   if (!task) return 0;
@@ -179,13 +202,9 @@ void runServiceTasks() {
 void timerThreadMain(WorkerThread::Direction& direction) {
   platform::raiseThreadPriority();
   while (!direction.stopping()) {
-    const std::int32_t wait = untilFirstIsDue();
-    if (wait <= 1) {
-      runDueTimerTasks(direction);
-      continue;
-    }
+    runDueTimerTasks(direction);
     if (hasServiceTasks()) serviceThread.wake();
-    direction.wait(static_cast<std::uint32_t>(wait));
+    direction.wait(untilFirstIsDue());
   }
 }
 
@@ -241,14 +260,14 @@ bool isTimerTaskArmed(const TimerTask* task) {
 
 std::int16_t dequeueServiceThreadTask(ServiceTask* task) {
   const std::lock_guard lock(serviceMutex);
-  return task && unlink(firstService, task) ? 0 : -1;
+  return task && unlink(task) ? 0 : -1;
 }
 
 void finishServiceTask(ServiceTask* task) {
   if (!task) return;
   std::unique_lock lock(serviceMutex);
   serviceEnded.wait(lock, [task] {
-    unlink(firstService, task);  // again and again: its procedure may queue it
+    unlink(task);  // again and again: its procedure may queue it
     return runningService != task || servingThread == std::this_thread::get_id();
   });
 }
@@ -256,7 +275,8 @@ void finishServiceTask(ServiceTask* task) {
 void clearTimerAndServiceQueues() {
   {
     const std::lock_guard lock(timers.mutex);
-    timers.first = nullptr;
+    timers.tasks.clear();
+    timers.places.clear();
   }
   const std::lock_guard lock(serviceMutex);
   firstService = nullptr;

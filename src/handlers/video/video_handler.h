@@ -162,7 +162,7 @@ class VideoHandler : public PlayingHandler {
   std::int32_t readIntoScratch(const SampleLocation&);
 
   std::int32_t sampleAt(TimeValue movieTime) const;
-  std::int32_t wantedSample(TimeValue movieTime) const;
+  TimeValue shownTime(TimeValue movieTime) const;
   bool isHiddenByOthers();
   void noteShown(std::int32_t sample, TimeValue movieTime);
   bool showHeldFrame();
@@ -189,8 +189,8 @@ class VideoHandler : public PlayingHandler {
   void flushQueue(bool keepCached);
   void rest();
   void sizeQueue();
-  void markDoneUpTo(TimeValue movieTime);
-  bool isReadyToSchedule(QueuedFrame&, TimeValue movieTime);
+  void markDoneUpTo(TimeValue shown);
+  bool isReadyToSchedule(QueuedFrame&, TimeValue shown);
   std::int32_t scheduleFrame(QueuedFrame&);
   void scheduleFrames(TimeValue movieTime);
 

@@ -35,12 +35,13 @@ std::int32_t VideoHandler::sampleAt(TimeValue movieTime) const {
   return timing.sample;
 }
 
-std::int32_t VideoHandler::wantedSample(TimeValue movieTime) const {
+/// Whose picture belongs in the port: later than the movie's time for a track that leans ahead.
+TimeValue VideoHandler::shownTime(TimeValue movieTime) const {
   const auto edit = leanAhead() > 0 ? editAt(movieTime) : std::nullopt;
-  if (!edit) return sampleAt(movieTime);
+  if (!edit) return movieTime;
   const TimeValue last = std::min(edit->span.end, playRange_.end) - 1;
-  return sampleAt(
-      std::max(movieTime, std::min(clampedTo32Bits(std::int64_t{movieTime} + leanAhead()), last)));
+  return std::max(movieTime,
+                  std::min(clampedTo32Bits(std::int64_t{movieTime} + leanAhead()), last));
 }
 
 /// While scrubbing, a key frame on the way to a sample is shown first, because that is quick. None
@@ -170,14 +171,15 @@ std::int32_t VideoHandler::drawAt(TimeValue time, std::uint32_t flags, std::uint
     scheduleFrames(presentTime());
     if (queue_.framesInFlight() > 0) return noError;
     time = presentTime();  // frames may have been shown since the task began
-    const auto queued = queue_.covering(time);
+    const auto queued = queue_.covering(shownTime(time));
     if (currentSample_ != 0 && queued != queue_.end() && queued->state == QueuedFrame::done)
       return noError;
   }
-  const std::int32_t wanted = wantedSample(time);
+  const TimeValue shown = shownTime(time);
+  const std::int32_t wanted = sampleAt(shown);
   if (wanted == 0) return noError;
   if (wanted == currentSample_) {
-    markDoneUpTo(time);
+    markDoneUpTo(shown);
     return noError;
   }
   if (flags & idleOnlyAsking) {
@@ -186,13 +188,13 @@ std::int32_t VideoHandler::drawAt(TimeValue time, std::uint32_t flags, std::uint
   }
   flushSequence();
   const Budget budget = budgetFor(flags);
-  if (!queue_.empty() && queue_.covering(time) == queue_.end()) flushQueue(true);
+  if (!queue_.empty() && queue_.covering(shown) == queue_.end()) flushQueue(true);
 
   if (const auto edit = hints_ & hintKeyFramesOnly && rate_ >= 0 ? editAt(time) : std::nullopt)
     if (const auto key = keyFrameFor(wanted, *edit, time); key && key->sample != wanted)
       return show(key->sample, edit->movieTimeAt(key->time), budget, answer);
   const std::int32_t error = show(wanted, time, budget, answer);
-  if (wanted == currentSample_) markDoneUpTo(time);
+  if (wanted == currentSample_) markDoneUpTo(shown);
   return error;
 }
 

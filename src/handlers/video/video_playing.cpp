@@ -56,17 +56,17 @@ void VideoHandler::rest() {
   if (!queue_.empty()) flushQueue(true);
 }
 
-void VideoHandler::markDoneUpTo(TimeValue time) {
-  const auto shown = queue_.covering(time);
-  if (shown == queue_.end() || shown->state == QueuedFrame::inFlight) return;
-  shown->state = QueuedFrame::done;
+void VideoHandler::markDoneUpTo(TimeValue shown) {
+  const auto frame = queue_.covering(shown);
+  if (frame == queue_.end() || frame->state == QueuedFrame::inFlight) return;
+  frame->state = QueuedFrame::done;
   // Forward, the frames before it are decoded; backward, no coming frame depends on them.
-  queue_.remove(queue_.begin(), shown, keepsChunks());
+  queue_.remove(queue_.begin(), frame, keepsChunks());
 }
 
-bool VideoHandler::isReadyToSchedule(QueuedFrame& frame, TimeValue time) {
+bool VideoHandler::isReadyToSchedule(QueuedFrame& frame, TimeValue shown) {
   if (frame.needsIdle || frame.wrapped || !frame.chunk->isLoaded()) return false;
-  const bool late = rate_ > 0 ? frame.end <= time : frame.start > time;
+  const bool late = rate_ > 0 ? frame.end <= shown : frame.start > shown;
   if (late && consumers_.empty()) return false;
   if (frame.isSync || queue_.framesInFlight() > 0) return true;
   return frame.sample == currentSample_ + 1 &&
@@ -110,18 +110,19 @@ std::int32_t VideoHandler::scheduleFrame(QueuedFrame& frame) {
 /// Stops at the first frame that can't be scheduled, which is left to an idle. When that has called
 /// off those before it, as they were made for another place, they begin again.
 void VideoHandler::scheduleFrames(TimeValue time) {
+  const TimeValue shown = shownTime(time);
   collectReports();
   if (queue_.framesInFlight() == 0 && codecAnswer_ & frameOutFlag::codecReported) {
     // The codec's picture changes with the time.
     codecAnswer_ &= static_cast<std::uint16_t>(~frameOutFlag::codecReported);
     currentSample_ = heldSample_ = 0;
-    if (const auto shown = queue_.covering(time); shown != queue_.end())
-      shown->state = QueuedFrame::waiting;
+    if (const auto frame = queue_.covering(shown); frame != queue_.end())
+      frame->state = QueuedFrame::waiting;
   }
   const Budget budget(schedulingBudget);
   for (QueuedFrame& frame : queue_) {
     if (frame.state != QueuedFrame::waiting) continue;
-    if (budget.isSpent() || !isReadyToSchedule(frame, time)) break;
+    if (budget.isSpent() || !isReadyToSchedule(frame, shown)) break;
     const int before = queue_.framesInFlight();
     const std::int32_t error = scheduleFrame(frame);
     if (error == frameQueueError && before > 0 && queue_.framesInFlight() == 0)

@@ -1,16 +1,16 @@
 // The default clock: the platform's milliseconds, counted as microseconds. A callback that waits
-// for a time has a timer, which is set anew whenever its time base changes.
+// for a time has a timer, which is set anew whenever its time base changes. When the timer has run
+// out, the time base's clock is looked at: it may be another one than the timer's, or the time so
+// far off that the timer has to run several times.
 
 #include <lumenfold/component_tables.h>
 #include <lumenfold/platform/clock.h>
 #include <lumenfold/time_bases.h>
 
-#include <memory>
-#include <mutex>
 #include <optional>
 
-#include "frame/math/rescaling.h"
 #include "frame/threads/timers.h"
+#include "movie/time/time_records.h"
 
 namespace lumenfold {
 namespace {
@@ -33,6 +33,7 @@ struct Alarm : TimeCallbackHeader, TimerTask, std::enable_shared_from_this<Alarm
 
   std::mutex mutex;  // for the rest; no time base is asked under it
   std::optional<Schedule> schedule;
+  std::int64_t due = 0;     // by the time base's clock, while the timer is set
   std::uint32_t round = 0;  // counts how often what was under way was called off
   bool timerSet = false, serviceQueued = false;
 
@@ -48,18 +49,33 @@ void callOff(Alarm& alarm) {
   ++alarm.round;
 }
 
+/// As far as a timer goes.
+std::int32_t timerDelay(TimeBase given, std::int64_t due) {
+  constexpr std::int64_t longest = std::numeric_limits<std::int32_t>::max();
+  TimeLock lock;
+  const SharedTimeBase base = findTimeBase(lock, given);
+  return base ? static_cast<std::int32_t>(std::min(millisecondsUntil(lock, base, due), longest))
+              : 0;
+}
+
 void timerHasRunOut(TimerTask* task) {
   Alarm& alarm = *static_cast<Alarm*>(task);
-  {
-    const std::lock_guard lock(alarm.mutex);
-    if (isTimerTaskArmed(task) || !std::exchange(alarm.timerSet, false))
-      return;  // set anew, or called off
-    if (alarm.forServiceThread) {
-      alarm.serviceQueued = true;
-      QueueServiceThreadTask(&alarm.serviceTask);
-      return;
-    }
+  std::unique_lock lock(alarm.mutex);
+  const std::uint32_t round = alarm.round;
+  const std::int64_t due = alarm.due;
+  if (isTimerTaskArmed(task) || !alarm.timerSet) return;  // set anew, or called off
+  lock.unlock();
+  const std::int32_t delay = timerDelay(alarm.base, due);
+  lock.lock();
+  if (round != alarm.round) return;
+  if (delay > 0) return PrimeTimerTask(task, delay);
+  alarm.timerSet = false;
+  if (alarm.forServiceThread) {
+    alarm.serviceQueued = true;
+    QueueServiceThreadTask(&alarm.serviceTask);
+    return;
   }
+  lock.unlock();
   TimeCallbackExecute(&alarm);
 }
 
@@ -72,35 +88,19 @@ void serviceThreadHasCome(Word argument) {
   TimeCallbackExecute(&alarm);
 }
 
-/// As a timer takes it: negative microseconds, or milliseconds when those are too many.
-std::int32_t timerDelay(Integer128 distance, TimeScale scale, FixedPoint rate) {
-  constexpr Integer128 longest = std::numeric_limits<std::int32_t>::max();
-  const Integer128 delay = distance * microsecondsPerSecond * fixedOne / scale / rate;
-  if (delay <= longest) return static_cast<std::int32_t>(-delay);
-  return static_cast<std::int32_t>(std::min(delay / microsecondsPerMillisecond, longest));
-}
-
 /// None when the time base doesn't get there the way it runs now.
-std::optional<std::int32_t> delayUntilDue(const Alarm& alarm, const Schedule& schedule) {
-  ScaledTime now = {};
-  TimeBaseGetTime(alarm.base, 0, &now);  // first: it may turn the time base round
-  const FixedPoint rate = TimeBaseGetEffectiveRate(alarm.base);
-  if (rate == 0 || now.scale == 0) return std::nullopt;
-
-  ScaledTime target{schedule.value, schedule.scale, alarm.base};
+std::optional<std::int64_t> dueTime(const Alarm& alarm, const Schedule& schedule) {
+  TimeLock lock;
+  const SharedTimeBase base = findTimeBase(lock, alarm.base);
+  const FixedPoint rate = base ? effectiveRate(lock, base) : 0;
+  if (rate == 0) return std::nullopt;
   if (alarm.kind == callbackAtTime) {
     if (!(schedule.flags & (rate > 0 ? whenGoingForward : whenGoingBackward))) return std::nullopt;
-    ScaledTimeConvertScale(&target, now.scale);
-  } else if (rate > 0 && (schedule.flags & whenStopIsReached)) {
-    TimeBaseGetStopTime(alarm.base, now.scale, &target);
-  } else if (rate < 0 && (schedule.flags & whenStartIsReached)) {
-    TimeBaseGetStartTime(alarm.base, now.scale, &target);
-  } else {
-    return std::nullopt;
+    return clockTimeOf(lock, base,
+                       toOwnTime(lock, base, {schedule.value, schedule.scale, nullptr}));
   }
-  const Integer128 distance = Integer128{target.value} - now.value;
-  const bool passed = rate > 0 ? distance < 0 : distance > 0;
-  return passed ? 0 : timerDelay(distance, now.scale, rate);
+  if (!(schedule.flags & (rate > 0 ? whenStopIsReached : whenStartIsReached))) return std::nullopt;
+  return clockTimeOf(lock, base, rate > 0 ? base->stop : base->start);
 }
 
 void setTimer(Alarm& alarm) {
@@ -111,11 +111,14 @@ void setTimer(Alarm& alarm) {
   const Schedule schedule = *alarm.schedule;
   const std::uint32_t round = alarm.round;
   lock.unlock();
-  const std::optional<std::int32_t> delay = delayUntilDue(alarm, schedule);
+  const std::optional<std::int64_t> due = dueTime(alarm, schedule);
+  if (!due) return;
+  const std::int32_t delay = timerDelay(alarm.base, *due);
   lock.lock();
-  if (!delay || round != alarm.round) return;  // whoever came in between knows better
+  if (round != alarm.round) return;  // whoever came in between knows better
+  alarm.due = *due;
   alarm.timerSet = true;
-  PrimeTimerTask(&alarm, *delay);
+  PrimeTimerTask(&alarm, delay);
 }
 
 bool rateIsAsAsked(FixedPoint rate, const Schedule& schedule) {
@@ -147,8 +150,7 @@ bool hasTimer(const Alarm& alarm) {
 std::uint32_t noticesFor(std::uint16_t kind) {
   if (kind == callbackOnRateChange) return noticeRateChanges;
   if (kind == callbackOnTimeJump) return noticeTimeChanges;
-  const std::uint32_t both = noticeRateChanges | noticeTimeChanges;
-  return kind == callbackAtTime ? both : both | noticeStartStopChanges;
+  return noticeRateChanges | noticeTimeChanges | noticeStartStopChanges;
 }
 
 struct MicroClock {

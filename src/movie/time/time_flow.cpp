@@ -84,6 +84,30 @@ std::int32_t advance(const SharedTimeBase& base, std::vector<Wrap>& wraps, std::
   return driven && !loops ? holdWithinRange(*base) : timeWithinRange;
 }
 
+/// Of the clock, the first at which the time base shows `time`, or has passed it.
+std::optional<std::int64_t> firstClockTimeOf(const TimeBaseRecord& base, std::int64_t time,
+                                             bool forward) {
+  if (base.rate == 0 || time < base.start || time > base.stop) return std::nullopt;
+  // All products that round to this time show it; the source comes in at one end of them.
+  const Integer128 product =
+      ((Integer128{time} - base.offset) << 16) + (forward ? -fixedOne / 2 : fixedOne / 2 - 1);
+  const bool sourceRises = forward == (base.rate > 0);
+  const Integer128 rest = product % base.rate;
+  const bool cutDown = (rest > 0) == (base.rate > 0);
+  Integer128 source = product / base.rate;
+  if (rest != 0 && sourceRises == cutDown) source += sourceRises ? 1 : -1;
+  if (base.master) return firstClockTimeOf(*base.master, within64Bits(source), sourceRises);
+  return within64Bits(source);
+}
+
+/// 1.0 for one that runs at its own pace.
+FixedPoint clockRate(TimeLock& lock, ClockUse& clock) {
+  FixedPoint rate = fixedOne;
+  if (!clock.hasRate) return rate;
+  const Visitors::Visit visit(clock.visitors, lock);
+  return ClockGetRate.callUnlocked(clock.instance, &rate) == noError ? rate : fixedOne;
+}
+
 void announceWraps(TimeLock& lock, const std::vector<Wrap>& wraps) {
   for (const Wrap& wrap : wraps)
     TimeBaseChange(lock, wrap.base).announce({.time = true, .rate = wrap.turned});
@@ -135,12 +159,18 @@ TimeValue getEnd(TimeLock&, const SharedTimeBase& base, TimeScale scale, ScaledT
   return answerTime(*base, *base.*end, scale, out);
 }
 
+/// Before anything lets go of a time that is held at an end, beneath which the clock runs on.
+void refreshAndAnchor(TimeLock& lock, const SharedTimeBase& base) {
+  if (refresh(lock, base) != timeWithinRange) anchorAt(*base, base->time);
+}
+
 template <std::int64_t TimeBaseRecord::*end>
 void setEnd(TimeLock& lock, const SharedTimeBase& base, const ScaledTime* given) {
   constexpr bool isStart = end == &TimeBaseRecord::start;
   if (!given) return;
   const std::int64_t limit = toOwnTime(lock, base, *given);
-  const std::int64_t now = readTime(lock, base);
+  refreshAndAnchor(lock, base);
+  const std::int64_t now = base->time;
   TimeBaseChange change(lock, base);
   *base.*end = limit;
   if (isStart ? now < limit : now > limit)
@@ -155,7 +185,7 @@ std::int16_t getFlags(TimeLock&, const SharedTimeBase& base) {
 }
 
 void setFlags(TimeLock& lock, const SharedTimeBase& base, std::uint16_t flags) {
-  refresh(lock, base);
+  refreshAndAnchor(lock, base);
   base->flags = flags;
 }
 
@@ -213,11 +243,27 @@ FixedPoint effectiveRate(TimeLock& lock, const SharedTimeBase& base) {
   for (TimeBase each = base->master.get(); each; each = each->master.get())
     rate = multiplyFixed(rate, each->rate);
   const std::shared_ptr<ClockUse> clock = rootOf(*base).clock;
-  if (!clock || !clock->hasRate) return rate;
-  const Visitors::Visit visit(clock->visitors, lock);
-  FixedPoint ofClock = fixedOne;
-  if (ClockGetRate.callUnlocked(clock->instance, &ofClock) != noError) return rate;
-  return multiplyFixed(rate, ofClock);
+  return clock ? multiplyFixed(rate, clockRate(lock, *clock)) : rate;
+}
+
+std::optional<std::int64_t> clockTimeOf(TimeLock& lock, const SharedTimeBase& base,
+                                        std::int64_t time) {
+  const std::int64_t now = readTime(lock, base);  // first: it may turn the time base round
+  const FixedPoint rate = effectiveRate(lock, base);
+  const std::shared_ptr<ClockUse> clock = rootOf(*base).clock;
+  if (rate == 0 || !clock) return std::nullopt;
+  if (rate > 0 ? time < now : time > now) return clock->reading.value;
+  return firstClockTimeOf(*base, time, rate > 0);
+}
+
+std::int64_t millisecondsUntil(TimeLock& lock, const SharedTimeBase& base, std::int64_t clockTime) {
+  readClock(lock, *base);
+  const std::shared_ptr<ClockUse> clock = rootOf(*base).clock;
+  const FixedPoint rate = clock ? clockRate(lock, *clock) : 0;
+  if (rate == 0) return std::numeric_limits<std::int64_t>::max();
+  const Integer128 perMillisecond = Integer128{base->scale} * rate;
+  const Integer128 toGo = (Integer128{clockTime} - clock->reading.value) * 1000 * fixedOne;
+  return within64Bits(std::max<Integer128>((toGo + perMillisecond - 1) / perMillisecond, 0));
 }
 
 }  // namespace lumenfold

@@ -71,7 +71,38 @@ TEST(Timers, DriftFreeTasksKeepTheirBeat) {
     platform::putClockForward(step);
     runs.waitFor(1);
   }
-  EXPECT_EQ(runs.times, (std::vector{start + 20, start + 40, start + 60}));
+  RemoveTimerTask(&task);
+  platform::putClockForward(1000);
+  InstallDriftFreeTimerTask(&task);  // begins anew
+  PrimeTimerTask(&task, 20);
+  platform::putClockForward(20);
+  runs.waitFor(1);
+  EXPECT_EQ(runs.times, (std::vector{start + 20, start + 40, start + 60, start + 1087}));
+}
+
+TEST(Timers, NeverRunEarlyAndLeaveTimeForServiceTasks) {
+  const platform::StoppedClock clock;
+  const std::uint32_t start = platform::timeGetTime();
+  Runs runs;
+  NotingTask often(runs, 1), other(runs, 2);
+  for (NotingTask* each : {&often, &other}) InstallTimerTask(each);
+  static ServiceTask serviceTask{
+      nullptr, 0, [](Word served) { ++*fromWord<std::atomic<int>*>(served); }, 0};
+  static std::atomic<int> served;
+  served = 0;
+  serviceTask.argument = toWord(&served);
+  often.whileRunning = [](NotingTask* self) {
+    if (self->runs.tasks.size() == 2) QueueServiceThreadTask(&serviceTask);
+    if (self->runs.tasks.size() < 100) PrimeTimerTask(self, -1000);
+  };
+  PrimeTimerTask(&often, -1);
+  PrimeTimerTask(&other, -3001);
+  platform::letTimePass(5);
+  RemoveTimerTask(&often);
+  EXPECT_EQ(runs.tasks, (std::vector{1, 1, 1, 1, 2, 1}));
+  EXPECT_EQ(runs.times,
+            (std::vector{start + 1, start + 2, start + 3, start + 4, start + 4, start + 5}));
+  EXPECT_EQ(served, 1);
 }
 
 TEST(Timers, RemovingTellsWhatWasStillToGo) {
@@ -85,6 +116,12 @@ TEST(Timers, RemovingTellsWhatWasStillToGo) {
   EXPECT_EQ(task.flags & timerTaskArmed, 0);
   platform::putClockForward(20);
   RemoveTimerTask(nullptr);
+
+  task.procedure = [](TimerTask*) {};
+  PrimeTimerTask(&task, 5);
+  platform::letTimePass(10);
+  RemoveTimerTask(&task);
+  EXPECT_EQ(task.due, 0) << "it has run";
 }
 
 TEST(Timers, LongOnesHoldNoShorterOnesUp) {

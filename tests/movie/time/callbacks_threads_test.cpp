@@ -83,11 +83,79 @@ TEST_F(Callbacks, EachKindFiresOnceOnTheThreadThatItsTypeNames) {
     EXPECT_EQ(calls[2].thread, service);
   }
   for (const int i : {1, 2}) {
-    EXPECT_TRUE(atTime[i].millisecond == 299 || atTime[i].millisecond == 300)
-        << atTime[i].millisecond;
-    EXPECT_TRUE(atStop[i].millisecond == 499 || atStop[i].millisecond == 500)
-        << atStop[i].millisecond;
+    EXPECT_EQ(atTime[i].millisecond, 300);
+    EXPECT_EQ(atStop[i].millisecond, 500);
   }
+}
+
+TEST_F(Callbacks, NeverComeBeforeTheirTime) {
+  static constexpr std::uint32_t month = 30u * 86'400'000;
+  const struct {
+    TimeValue value;
+    TimeScale scale;
+    FixedPoint rate;
+    std::uint32_t after;  // milliseconds
+  } cases[] = {
+      {300, 600, fixedOne, 500},      {301, 600, fixedOne, 502},
+      {44099, 44100, fixedOne, 1000}, {100, 1000, fixedOne * 3 / 2, 67},
+      {1, 1000, fixedOne / 7, 7},     {-100, 1000, -fixedOne * 3, 34},
+      {-1, 44100, -fixedOne / 3, 1},  {30 * 86'400, 1, fixedOne, month},
+  };
+  struct Call {
+    TimeScale scale;
+    std::atomic<int> count;
+    std::atomic<TimeValue> time;
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(testing::Message() << each.value << "/" << each.scale << " at " << each.rate);
+    TimeBaseSetRate(base, 0);
+    TimeBaseSetTimeValue(base, 0, 1);
+    TimeBaseSetRate(base, each.rate);
+    Call call{each.scale, 0, 0};
+    const TimeCallback callback = TimeCallbackNew(base, callbackAtTime | callbackOnClockThread);
+    const auto note = [](TimeCallback own, Word reference) {
+      Call& noted = *fromWord<Call*>(reference);
+      noted.time = TimeBaseGetTime(TimeCallbackGetTimeBase(own), noted.scale, nullptr);
+      ++noted.count;
+    };
+    TimeCallbackSchedule(callback, note, toWord(&call), whenGoingForward | whenGoingBackward,
+                         each.value, each.scale);
+    letTimePass(each.after - 1);
+    EXPECT_EQ(call.count, 0);
+    letTimePass(1);
+    EXPECT_EQ(call.count, 1);
+    const TimeValue early = each.rate > 0 ? each.value - call.time : call.time - each.value;
+    EXPECT_LE(early, 0);
+    TimeCallbackDispose(callback);
+  }
+}
+
+TEST_F(Callbacks, WaitForATimeBehindTheEndUntilTheEndMoves) {
+  const TimeBase slave = TimeBaseNew();
+  TimeBaseSetMaster(slave, base, nullptr);
+  const auto setStop = [this](std::int64_t milliseconds) {
+    const ScaledTime stop{milliseconds, 1000, base};
+    TimeBaseSetStopTime(base, &stop);
+  };
+  setStop(500);
+  Calls atEnd, behind, inSlave, inSlaveBehind;
+  constexpr std::uint16_t type = callbackAtTime | callbackOnClockThread;
+  schedule(atEnd, type, whenGoingForward, 500);
+  schedule(behind, type, whenGoingForward, 600);
+  for (const auto& [calls, time] : {std::pair(&inSlave, 250), std::pair(&inSlaveBehind, 300)})
+    TimeCallbackSchedule(TimeCallbackNew(slave, type), Calls::note, toWord(calls),
+                         whenGoingForward, time, 1000);
+  TimeBaseSetRate(slave, fixedOne / 2);
+  TimeBaseSetRate(base, fixedOne);
+  letTimePass(2000);
+  for (const Calls* calls : {&atEnd, &inSlave}) EXPECT_EQ(calls->count, 1);
+  for (const Calls* calls : {&behind, &inSlaveBehind}) EXPECT_EQ(calls->count, 0);
+  setStop(700);
+  letTimePass(99);
+  EXPECT_EQ(behind.count, 0);
+  letTimePass(1);
+  EXPECT_EQ(behind.count, 1);
+  EXPECT_EQ(inSlaveBehind.count, 1);
 }
 
 TEST_F(Callbacks, ATimeCountsOnlyInItsDirectionAndAPassedOneAtOnce) {

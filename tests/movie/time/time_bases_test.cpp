@@ -63,6 +63,40 @@ TEST_F(TimeBases, AreHeldAtTheirEndsWhileTheTimeRunsOnBeneath) {
   EXPECT_EQ(milliseconds(base), 100);
 }
 
+TEST_F(TimeBases, GoOnFromTheEndThatHeldThem) {
+  const ScaledTime earlier{-1, 1, base}, later{2, 1, base};
+  const struct {
+    const char* what;
+    FixedPoint rate;
+    void (*release)(TimeBase, const ScaledTime& earlier, const ScaledTime& later);
+    TimeValue expected;
+  } cases[] = {
+      {"a later stop", fixedOne,
+       [](TimeBase on, const ScaledTime&, const ScaledTime& to) { TimeBaseSetStopTime(on, &to); },
+       600},
+      {"an earlier start", -fixedOne * 2,
+       [](TimeBase on, const ScaledTime& to, const ScaledTime&) { TimeBaseSetStartTime(on, &to); },
+       -200},
+      {"looping", fixedOne,
+       [](TimeBase on, const ScaledTime&, const ScaledTime&) {
+         TimeBaseSetFlags(on, timeBaseLoops);
+       },
+       100},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.what);
+    TimeBaseSetRate(base, 0);
+    TimeBaseSetFlags(base, 0);
+    setRange(0, 500);
+    TimeBaseSetTimeValue(base, 250, 1000);
+    TimeBaseSetRate(base, each.rate);
+    putClockForward(3000);
+    each.release(base, earlier, later);
+    putClockForward(100);
+    EXPECT_EQ(milliseconds(base), each.expected);
+  }
+}
+
 TEST_F(TimeBases, RunOnWhenTheMillisecondsOutgrow32Bits) {
   constexpr std::uint32_t twentyDays = 20 * 86'400'000;
   TimeBaseSetRate(base, fixedOne);
