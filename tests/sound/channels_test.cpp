@@ -186,6 +186,18 @@ TEST_F(Channels, GoOnWithTheQueueAfterAnImmediateQuiet) {
   EXPECT_EQ(SoundFrames(heard.end() - 300, heard.end()), framesOf(next));
 }
 
+TEST_F(Channels, BeginEachSoundWithItsOwnFirstSampleAfterAPause) {
+  const SoundSamples loud(2000, 20000), quiet(2000, 100);
+  const auto first = soundHeaderFor(loud, 1, sampleRateOf(11025)),
+             second = soundHeaderFor(quiet, 1, sampleRateOf(11025));
+  TestChannel channel;
+  channel.queue(playSoundCommand, 0, &first);
+  letTimePass(2000);
+  channel.queue(playSoundCommand, 0, &second);
+  letTimePass(2000);
+  EXPECT_EQ(audible(listener.sounds().back().frames), SoundFrames(4000, {100, 100}));
+}
+
 TEST_F(Channels, StartTogetherWhenTheLastArrives) {
   const SoundSamples levels[] = {SoundSamples(1000, 1), SoundSamples(1000, 20),
                                  SoundSamples(1000, 300)};

@@ -268,6 +268,42 @@ TEST(SoundConverter, ConvertsRatesWithinTheRoomThatItNames) {
   }
 }
 
+TEST(SoundConverter, MakesTheSameOfPiecesAsOfTheWhole) {
+  const SoundSamples noise = soundNoise(64 * 1000);
+  const SoundBytes samples = reinterpreted<std::uint8_t>(noise), packets = imaOf(noise);
+  const struct {
+    FourCharacterCode format;
+    std::uint16_t channels, sampleSize, from, to;
+    std::uint32_t packetBytes, packets, inPiece;
+  } cases[] = {{littleEndianSound, 2, 16, 44100, 48000, 4, 44100 / 2, 882},
+               {littleEndianSound, 1, 16, 48000, 44100, 2, 48000, 960},
+               {littleEndianSound, 1, 16, 48000, 22050, 2, 48000, 1},
+               {offsetBinarySound, 1, 8, 8000, 22050, 1, 8000, 77},
+               {muLawSound, 2, 16, 16000, 48000, 2, 16000, 1001},
+               {imaSound, 1, 16, 32000, 22050, 34, 900, 7}};
+  for (const auto& each : cases) {
+    const SoundBytes& data = each.format == imaSound ? packets : samples;
+    const auto from = soundFormat(each.format, each.channels, each.sampleSize, each.from);
+    const auto to = soundFormat(littleEndianSound, each.channels, 16, each.to);
+    TestConverter atOnce(from, to), inPieces(from, to);
+    const std::size_t mostFromPacket = 64 * 2 * 3;
+    const auto whole =
+        atOnce.convert<std::int16_t>(data, each.packets, each.packets * mostFromPacket);
+    for (int round = 0; round < 2; ++round) {
+      SoundSamples joined;
+      for (std::uint32_t at = 0; at < each.packets; at += each.inPiece) {
+        const auto first = data.begin() + at * each.packetBytes;
+        const std::uint32_t count = std::min(each.inPiece, each.packets - at);
+        const auto piece = inPieces.convert<std::int16_t>(
+            SoundBytes(first, first + count * each.packetBytes), count, count * mostFromPacket);
+        joined.insert(joined.end(), piece.begin(), piece.end());
+      }
+      EXPECT_EQ(joined, whole) << each.from << ' ' << each.to;
+      ResetSoundConverter(inPieces);
+    }
+  }
+}
+
 TEST(SoundConverter, NamesBufferSizesInWholePackets) {
   const auto sizes = [](SoundBufferDescription from, SoundBufferDescription to,
                         std::uint32_t wanted) {

@@ -9,7 +9,7 @@
 #include "components/component_names.h"
 #include "frame/math/wide_math.h"
 #include "frame/operations.h"
-#include "sound/chain/formats.h"
+#include "sound/chain/mixer.h"
 
 namespace lumenfold {
 
@@ -193,6 +193,7 @@ ErrorCode convertSoundBuffer(SoundConverter converter, const void* samples,
   const std::int64_t frames = std::int64_t{inputPackets} * converter->input.packing.framesPerPacket;
   if (frames > std::numeric_limits<std::int32_t>::max()) return parameterError;
   SoundBufferDescription input = converter->input;
+  input.flags |= soundContinues;
   input.buffer = samples;
   input.frameCount = static_cast<std::int32_t>(frames);
   return run(*converter, input, output, std::numeric_limits<std::size_t>::max(), outputPackets,

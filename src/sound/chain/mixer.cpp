@@ -190,7 +190,9 @@ std::int32_t Mixer::setSourceBuffer(SoundSourceId id, SourceBufferRequest* reque
   if (!source) return badSoundChannelError;
   source->setState(State::idle);
   source->request = request;
-  const std::int64_t late = request->description.flags & soundContinues ? source->framesToSkip : 0;
+  const bool continues = request->description.flags & soundContinues;
+  if (!continues && source != completing_ && source->head) SoundStopSources(source->head, 1, &id);
+  const std::int64_t late = continues ? source->framesToSkip : 0;
   dropFrames(*source);
   source->framesToSkip = late;
   const std::int32_t error = play(*source, *request, actions);

@@ -101,6 +101,7 @@ class Mixer {
   SoundBufferDescription format_ = {};  // as proposed; its frames are those of one pull
   SoundBufferDescription answer_ = {};
   const MixerSource* passedThrough_ = nullptr;  // whose own samples the answer points at
+  const MixerSource* completing_ = nullptr;     // what it plays next follows without a gap
   bool pulling_ = false, pulledBefore_ = false;
 
   InstanceReference clock_ = 0;

@@ -69,10 +69,12 @@ void Mixer::complete(MixerSource& source) {
   SourceBufferRequest* request = std::exchange(source.request, nullptr);
   if (!request) return;
   request->result = noError;
+  const MixerSource* const before = std::exchange(completing_, &source);
   while (request->completion && request->completion(&request) &&
          setSourceBuffer(toWord(&source), request, 0) != noError) {
     source.request = nullptr;
   }
+  completing_ = before;
   // Its lead-in has just been reckoned, and there may be no other pull if this one stays empty.
   if (source.state == State::scheduled) source.setState(State::playing);
 }

@@ -85,13 +85,13 @@ class RateConverter final : public SoundStage {
     return noError;
   }
 
-  /// What the last sound has stepped over beyond its end is missing from this one.
+  /// The sound goes on from the one before, until it is stopped.
   std::int32_t setSourceBuffer(SoundSourceId id, SourceBufferRequest* request,
                                std::uint32_t actions) override {
     quality_ = request->quality;
     multiplier_ = request->rateMultiplier;
     inputRate_ = request->description.sampleRate;
-    place_ = input_ && input_->frameCount > 0 ? 0 : place_ & ~fractionBits;
+    if (input_ && input_->frameCount > 0) place_ = 0;
     return SoundStage::setSourceBuffer(id, request, actions);
   }
 
@@ -107,7 +107,6 @@ class RateConverter final : public SoundStage {
       if (const std::int32_t error = pullIfUsedUp()) return error;
       if (input_->frameCount <= 0) return answer(out, output_.buffer, 0);
       if (place_ < inputEnd()) break;
-      if (previous_) rememberFrameBefore(inputEnd());
       leaveInput();
     }
     const std::uint32_t step = rateStep(inputRate_, multiplier_, outputRate_);
@@ -128,22 +127,20 @@ class RateConverter final : public SoundStage {
   std::uint64_t inputEnd() const { return static_cast<std::uint64_t>(input_->frameCount) << 16; }
 
   void leaveInput() {
+    const auto last = static_cast<std::uint64_t>(input_->frameCount) - 1;
+    const auto read = channelsOf(*input_) == 1 ? frameAt<Sample, 1> : frameAt<Sample, 2>;
+    previous_ = input_->buffer ? std::optional(read(samplesOf(*input_), last)) : std::nullopt;
     place_ -= inputEnd();
     input_->frameCount = 0;
   }
 
-  void rememberFrameBefore(std::uint64_t place) {
-    if (!input_->buffer || place >> 16 == 0) return;
-    const auto read = channelsOf(*input_) == 1 ? frameAt<Sample, 1> : frameAt<Sample, 2>;
-    previous_ = read(samplesOf(*input_), (place >> 16) - 1);
-  }
-
   void stretchSilence(std::uint32_t step) {
-    const std::uint64_t frames = inputEnd() / (step ? step : fixedOne);
+    const std::uint64_t stride = step ? step : fixedOne;
+    const std::uint64_t frames = std::min<std::uint64_t>(
+        (inputEnd() - place_ + stride - 1) / stride, std::numeric_limits<std::int32_t>::max());
     output_.buffer = nullptr;
-    output_.frameCount = static_cast<std::int32_t>(
-        std::min<std::uint64_t>(frames, std::numeric_limits<std::int32_t>::max()));
-    place_ = inputEnd() | (place_ & fractionBits);
+    output_.frameCount = static_cast<std::int32_t>(frames);
+    place_ += frames * stride;
   }
 
   void handOn() {
@@ -165,7 +162,6 @@ class RateConverter final : public SoundStage {
       interpolate<Sample, Channels>(stretch,
                                     previous_.value_or(frameAt<Sample, Channels>(stretch.input, 0)),
                                     samples_.data());
-      rememberFrameBefore(std::min(place_, inputEnd()));
     } else {
       takeNearest<Sample, Channels>(stretch, samples_.data());
     }
