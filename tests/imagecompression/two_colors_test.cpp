@@ -1,5 +1,6 @@
 // What needs no model: a transparent image changes nothing, and an opaque one of one colour leaves
-// only that colour and the ground's, whatever the codec, the destination, the matrix and the mode.
+// only that colour and the ground's, whatever the codec, the destination, the matrix, the mode, the
+// accuracy, the matte and the memory.
 
 #include <lumenfold/platform/desktop.h>
 
@@ -153,12 +154,33 @@ testing::AssertionResult showsOnly(const TestImage& shown, const Shape& shape, s
 
 // ---- Worlds and windows ------------------------------------------------------------------------
 
+struct Circumstances {
+  const char* name;
+  std::uint32_t accuracy = normalQuality;
+  bool hasMatte = false, inBands = false;
+};
+
+/// A sequence under circumstances that make no difference to what its images show.
+class PlayingUnder : public Playing {
+ public:
+  PlayingUnder(const Circumstances& circumstances, ImageDescription** description)
+      : Playing(description) {
+    SequenceSetAccuracy(sequence, circumstances.accuracy);
+    std::ranges::fill(dark_.bytes(), 0xFF);
+    if (circumstances.hasMatte) SequenceSetMask(sequence, dark_.handle(), nullptr);
+  }
+
+ private:
+  const ImageWorld dark_{8, width, height};
+};
+
 /// `look` answers what the field shows, in the current port.
 template <typename Look>
-void tryOpaqueImages(std::uint32_t rgb, std::uint32_t ground, int tolerance, Look look) {
+void tryOpaqueImages(std::uint32_t rgb, std::uint32_t ground, int tolerance, Look look,
+                     const Circumstances& circumstances = {}) {
   const RGBTriple white{0xFFFF, 0xFFFF, 0xFFFF}, key{0x1000, 0xFFFF, 0x1000};
   for (const Sample& sample : samples(rgb)) {
-    const Playing playing(sample.description);
+    const PlayingUnder playing(circumstances, sample.description);
     for (const Shape& shape : shapes()) {
       for (const int mode : {+sourceCopy, +ditherCopy, +straightAlphaMode, +whiteAlphaMode,
                              +blackAlphaMode, +weightedAlphaMode, +blendMode, +transparentMode}) {
@@ -176,12 +198,12 @@ void tryOpaqueImages(std::uint32_t rgb, std::uint32_t ground, int tolerance, Loo
 }
 
 template <typename Look>
-void tryTransparentImages(Look look) {
+void tryTransparentImages(Look look, const Circumstances& circumstances = {}) {
   const RGBTriple white{0xFFFF, 0xFFFF, 0xFFFF};
   for (const int mode : {straightAlphaMode, whiteAlphaMode, blackAlphaMode, weightedAlphaMode}) {
     for (const Sample& sample : samples(mode == whiteAlphaMode ? 0xFFFFFF : 0, 0)) {
       if (!sample.hasAlpha) continue;
-      const Playing playing(sample.description);
+      const PlayingUnder playing(circumstances, sample.description);
       SequenceSetTransferMode(playing.sequence, static_cast<std::int16_t>(mode), &white);
       for (const Shape& shape : shapes()) {
         SCOPED_TRACE(sample.name() + " " + shape.name + ", mode " + std::to_string(mode));
@@ -198,22 +220,29 @@ void tryTransparentImages(Look look) {
 
 constexpr int toleranceAt(int depth) { return depth <= 8 ? 100 : depth == 16 ? 20 : 12; }
 
-class InAWorld : public testing::TestWithParam<FourCharacterCode> {
+class InAWorld : public testing::TestWithParam<std::tuple<FourCharacterCode, Circumstances>> {
  protected:
-  const FourCharacterCode format = GetParam();
-  const bool grey = format == pixelFormat::grey8;
-  const plain::World world{grey ? 8 : format, field,
-                           grey ? GetColorTableResource(pixelFormat::grey8) : nullptr};
+  InAWorld() {
+    if (circumstances.inBands) scarce.emplace(8'000);
+  }
+
+  const FourCharacterCode format = std::get<0>(GetParam());
+  const Circumstances& circumstances = std::get<1>(GetParam());
+  const plain::World world{format, field};
+  const int depth = world.pixels().depth;
   const std::function<TestImage()> look = [this] { return imageOf(world); };
+  std::optional<ScarceMemory> scarce;
 };
 
 TEST_P(InAWorld, AnOpaqueImageLeavesTwoColors) {
-  const bool colored = world.pixels().depth >= 8 && !grey;
-  tryOpaqueImages(colored ? 0xFF0000 : 0xFFFFFF, colored ? 0x0000FF : 0,
-                  toleranceAt(world.pixels().depth), look);
+  const bool colored = depth >= 8 && format != pixelFormat::grey8;
+  // In the transparent mode, white on black would show nothing on one bit.
+  const std::uint32_t rgb = colored ? 0xFF0000 : depth == 1 ? 0 : 0xFFFFFF;
+  tryOpaqueImages(rgb, colored ? 0x0000FF : 0xFFFFFF - rgb, toleranceAt(depth), look,
+                  circumstances);
 }
 
-TEST_P(InAWorld, ATransparentImageLeavesAllColors) { tryTransparentImages(look); }
+TEST_P(InAWorld, ATransparentImageLeavesAllColors) { tryTransparentImages(look, circumstances); }
 
 TEST_P(InAWorld, AClippedFrameFollowsATurnedOne) {
   const plain::Clip clip{[] {
@@ -233,10 +262,25 @@ TEST_P(InAWorld, AClippedFrameFollowsATurnedOne) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(, InAWorld,
-                         testing::Values(4, 8, pixelFormat::grey8, 16, pixelFormat::little565, 24,
-                                         pixelFormat::bgr24, 32, pixelFormat::bgra),
-                         [](const auto& info) { return "Of" + nameOf(info.param); });
+std::string nameOfWorld(const testing::TestParamInfo<InAWorld::ParamType>& info) {
+  const auto& [format, circumstances] = info.param;
+  return "Of" + nameOf(format) + circumstances.name;
+}
+
+constexpr Circumstances asUsual{""}, finely{"Finely", losslessQuality},
+    roughlyUnderAMatte{"RoughlyUnderAMatte", lowQuality, true},
+    underAMatteInBands{"UnderAMatteInBands", normalQuality, true, true};
+INSTANTIATE_TEST_SUITE_P(Indexed, InAWorld,
+                         testing::Combine(testing::Values(1, 2, 4, 8, pixelFormat::grey2,
+                                                          pixelFormat::grey4, pixelFormat::grey8),
+                                          testing::Values(asUsual, finely, roughlyUnderAMatte)),
+                         nameOfWorld);
+INSTANTIATE_TEST_SUITE_P(
+    Direct, InAWorld,
+    testing::Combine(testing::Values(16, pixelFormat::little565, 24, pixelFormat::bgr24, 32,
+                                     pixelFormat::bgra),
+                     testing::Values(asUsual, finely, roughlyUnderAMatte, underAMatteInBands)),
+    nameOfWorld);
 
 TEST(AlphaImages, MayBeEnlargedBeyondTheLargestBuffer) {
   const plain::World world(32, field);

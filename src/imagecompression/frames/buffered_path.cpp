@@ -31,6 +31,9 @@ class BufferParams {
     params.maskPixMap = nullptr;
     params.matrix = &matrix_;
     if (!layout.codecBlends) params.transferMode &= ditherCopy;
+    // Finer ways to scale lose the alpha that the buffer is going to be blended by.
+    if (isAlphaMode(modeBehindBuffer(sequence, layout)))
+      params.accuracy = std::min(params.accuracy, normalQuality);
     if (frame.isScheduled()) params.completionProc = {};  // the chained codec has it
     if (layout.kind == BufferLayout::transformed) {
       const Rectangle& part = layout.drawnPart;
@@ -173,12 +176,14 @@ bool sparesTransparentPixels(const Frame& frame) {
          !frame.clip && mapOf(*sequence.buffer.world).pixelSize == 32;
 }
 
-/// The codec leaves the corners around a turned image as they were: transparent.
+/// The codec leaves what its image doesn't reach as it was, transparent: the corners around a turned
+/// one, and where the other bands of a mirrored one show.
 ErrorCode findTurnedPixels(Frame& frame, const CodecDecompressParams& params) {
   IntermediateBuffer& buffer = frame.sequence.buffer;
-  const bool leavesCorners = buffer.layout.kind == BufferLayout::transformed &&
-                             params.matrixClass >= linearKind && !buffer.layout.codecBlends;
-  if (!leavesCorners || !buffer.turnedPixels.empty() || sparesTransparentPixels(frame))
+  const bool fillsBuffer = params.matrixClass < linearKind &&
+                           contains(imageRectOf(params.description), params.sourceRect);
+  if (buffer.layout.kind != BufferLayout::transformed || buffer.layout.codecBlends || fillsBuffer ||
+      !buffer.turnedPixels.empty() || sparesTransparentPixels(frame))
     return noError;
   const Rectangle& part = buffer.layout.drawnPart;
   const SourcePixels pixels(*params.matrix, params.matrixClass, params.sourceRect,
