@@ -58,22 +58,23 @@ TEST(Aiff, IsReadByTheYardstick) {
 
 TEST(Aiff, OfTheYardstickIsParsed) {
   const SoundSamples noise = soundNoise(2 * 777);
-  for (const auto& [type, bits, format] : {std::tuple{"aiff", 16, bigEndianSound},
-                                           {"aifc", 16, bigEndianSound},
-                                           {"aiff", 24, integer24Sound}}) {
+  for (const auto& [type, bits] :
+       {std::pair{"aiff", 16}, {"aifc", 16}, {"aiff", 24}, {"aiff", 32}}) {
     const auto file = throughSox<std::uint8_t>(
         std::string(soxWords) + "-r 48000 -c 2", noise,
         std::string("--comment odd -t ") + type + " -b " + std::to_string(bits));
-    Parsed parsed(file);
+    const Parsed parsed(file);
     ASSERT_EQ(parsed.error, noError);
     EXPECT_EQ(std::tuple(parsed.sound.format, parsed.sound.sampleSize, parsed.sound.sampleRate,
                          parsed.packets),
               std::tuple(bigEndianSound, bits, sampleRateOf(48000), 777u));
-    parsed.sound.format = format;
-    EXPECT_EQ(TestConverter(parsed.sound, soundFormat(littleEndianSound, 2, 16, 48000))
-                  .convert<std::int16_t>(SoundBytes(file.begin() + parsed.offset, file.end()), 777,
-                                         2 * 777),
+    const auto words = soundFormat(littleEndianSound, 2, 16, 48000);
+    const SoundBytes stored(file.begin() + parsed.offset, file.end());
+    EXPECT_EQ(TestConverter(parsed.sound, words).convert<std::int16_t>(stored, 777, 2 * 777),
               noise);
+    const auto back =
+        TestConverter(words, parsed.sound).convert<std::uint8_t>(noise, 777, 2 * 777 * 4);
+    EXPECT_EQ(TestConverter(parsed.sound, words).convert<std::int16_t>(back, 777, 2 * 777), noise);
   }
 }
 

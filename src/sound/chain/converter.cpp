@@ -30,12 +30,21 @@ using Side = SoundConverterRecord::Side;
 
 // ---- Opening -----------------------------------------------------------------------------------
 
+/// A file's header says 'twos' of samples at any size.
+FourCharacterCode codecFor(const SoundBufferDescription& sound) {
+  if (sound.format != bigEndianSound) return sound.format;
+  return sound.sampleSize == 24   ? integer24Sound
+         : sound.sampleSize == 32 ? integer32Sound
+                                  : bigEndianSound;
+}
+
 ErrorCode prepareSide(Side& side, const SoundBufferDescription& given) {
   static_cast<SoundBufferDescription&>(side) = given;
+  side.format = codecFor(given);
   if (!isMonoOrStereo(given.channelCount) || (isPlainSound(given.format) && given.sampleSize < 8))
     return parameterError;
   if (const ErrorCode error = FindSoundDecompressor(
-          compressionByFormat, given.format, given.channelCount, given.sampleSize, &side.packing))
+          compressionByFormat, side.format, given.channelCount, given.sampleSize, &side.packing))
     return error;
   if (side.packing.bytesPerFrame == 0) return parameterError;
   side.sampleSize = static_cast<std::uint16_t>(side.packing.bytesPerSample * 8);
