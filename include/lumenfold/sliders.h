@@ -1,5 +1,4 @@
-// The two sliders that come with the library. Show them in dialogs: they draw through their
-// window's port, and that of another window leaves its children out.
+// The two sliders that come with the library.
 #pragma once
 
 #include <lumenfold/controls.h>

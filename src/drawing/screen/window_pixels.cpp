@@ -36,8 +36,8 @@ class ScreenContext {
   platform::HDC context_;
 };
 
-/// Where drawing into a map goes. On this way a window's visible region knows nothing of what
-/// covers it, so its pixels go through its own context.
+/// Where drawing into a map goes. Nothing holds windows still on this way, so a window's pixels go
+/// through its own context: they never land on another one.
 class TargetContext {
  public:
   TargetContext() = default;

@@ -91,10 +91,9 @@ void redrawChild(HWND window) {
   UpdateWindow(window);
 }
 
-void eraseChild(HWND window, HDC context) {
-  const RECT all = clientAreaOf(window);
+void eraseChild(HWND window, HDC context, const RECT& area) {
   const HBRUSH ground = CreateSolidBrush(classBackground(GetParent(window)));
-  FillRect(context, &all, ground);
+  FillRect(context, &area, ground);
   DeleteObject(ground);
 }
 

@@ -79,7 +79,7 @@ void sizeChild(platform::HWND window, int width, int height);
 void placeChild(platform::HWND window, const Rectangle& place);
 void redrawChild(platform::HWND window);
 /// With what its parent's class is erased with.
-void eraseChild(platform::HWND window, platform::HDC context);
+void eraseChild(platform::HWND window, platform::HDC context, const platform::RECT& area);
 platform::RECT clientAreaOf(platform::HWND window);
 platform::HFONT fontOf(platform::HWND window);
 

@@ -295,6 +295,15 @@ bool isControl(ControlHandle control) {
                              [control](ToolboxWindow* window) { return *linkTo(control, window); });
 }
 
+void drawUserItemsSoon(const ToolboxWindow* window, const Rectangle& area) {
+  for (const ControlHandle each : controlsOf(window)) {
+    if ((*each)->kindFlags & kCtrlFlagNativeDraw || !meet((*each)->rectangle, area)) continue;
+    platform::HWND native = nullptr;
+    kCtrlGetWindow((*each)->component, &native);
+    platform::InvalidateRect(native, nullptr, false);
+  }
+}
+
 void startControlManager() {
   customDefinitions = {{familyOf(controlDefinition::slider), pictureSliderDefinition},
                        {familyOf(controlDefinition::levelSlider), levelSliderDefinition}};

@@ -17,6 +17,9 @@ std::vector<ControlHandle> controlsOf(const ToolboxWindow* window);
 /// Whether it is still there, after the client has had a chance to dispose of it.
 bool isControl(ControlHandle control);
 
+/// The client has drawn an area of its window anew, and user items lie on top of that.
+void drawUserItemsSoon(const ToolboxWindow* window, const Rectangle& area);
+
 inline std::string titleOf(ControlHandle control) { return std::string(textOf((*control)->title)); }
 
 }  // namespace lumenfold

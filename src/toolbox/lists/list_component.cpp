@@ -215,7 +215,7 @@ class ListComponent {
     if (!outer) drawing_ = field;
     (*list_)->definition = fromWord<ListDefinitionProc>(toWord(&row));
     {
-      const WindowPortScope port((*list_)->window);
+      const ChildDrawingScope port((*list_)->window, frame_);
       drawCells(row);
     }
     (*list_)->definition = field;

@@ -11,6 +11,7 @@
 #include "drawing/screen/screen_access.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
+#include "toolbox/controls/control_manager.h"
 #include "toolbox/windows/native_geometry.h"
 #include "toolbox/windows/window_list.h"
 #include "toolbox/windows/window_regions.h"
@@ -18,10 +19,11 @@
 namespace lumenfold {
 namespace {
 
-/// Between WindowBeginUpdate and WindowEndUpdate: the window, and all that shows of it.
+/// Between WindowBeginUpdate and WindowEndUpdate: the window, all that shows of it, and what is to
+/// be drawn. Both regions are local, for the origin that the port had when they were last used.
 ToolboxWindow* updatedWindow = nullptr;
-ScanRegion** wholeVisibleRegion = nullptr;
-PointVH originAtBegin;
+ScanRegion **wholeVisibleRegion = nullptr, **updatedArea = nullptr;
+PointVH originOfRegions;
 
 PointVH originOf(const DrawingPort& port) { return {port.portRect.top, port.portRect.left}; }
 
@@ -55,13 +57,20 @@ void invalidateRect(const Rectangle* area) { change(currentWindow(), area, Union
 void invalidateRegion(ScanRegion** area) { change(currentWindow(), area, UnionRegions); }
 void validateRect(const Rectangle* area) { change(currentWindow(), area, SubtractRegions); }
 
+void followOrigin() {
+  const PointVH origin = originOf(*updatedWindow);
+  for (ScanRegion** const region : {wholeVisibleRegion, updatedArea})
+    OffsetRegion(region, static_cast<std::int16_t>(origin.h - originOfRegions.h),
+                 static_cast<std::int16_t>(origin.v - originOfRegions.v));
+  originOfRegions = origin;
+}
+
 void endUpdate(ToolboxWindow* window) {
   if (!window || window != updatedWindow) return;
   const AccessMutexScope nobodyDraws;
-  const PointVH origin = originOf(*window);
-  OffsetRegion(wholeVisibleRegion, static_cast<std::int16_t>(origin.h - originAtBegin.h),
-               static_cast<std::int16_t>(origin.v - originAtBegin.v));
+  followOrigin();
   CopyRegion(wholeVisibleRegion, window->visibleRegion);
+  if (!isDialogWindow(infoOf(window).native)) drawUserItemsSoon(window, (*updatedArea)->box);
   forgetUpdateOf(window);
 }
 
@@ -70,13 +79,15 @@ void beginUpdate(ToolboxWindow* window) {
   endUpdate(updatedWindow);  // else it would stay cut down for good
   CycleScreenAccess(window);
   wholeVisibleRegion = NewEmptyRegion();
-  if (!wholeVisibleRegion) return;
+  updatedArea = NewEmptyRegion();
+  if (!wholeVisibleRegion || !updatedArea) return abandonUpdate();
   const AccessMutexScope nobodyDraws;
   updatedWindow = window;
-  noteNewVisibleRegion(window);
+  originOfRegions = originOf(*window);
   convert(window->updateRegion, window, -1);
-  IntersectRegions(window->visibleRegion, window->updateRegion, window->visibleRegion);
+  CopyRegion(window->updateRegion, updatedArea);
   SetRegionEmpty(window->updateRegion);
+  noteNewVisibleRegion(window);
 }
 
 constexpr Implementation operations[] = {
@@ -109,8 +120,10 @@ void takeNativeUpdateRegion(ToolboxWindow* window) {
 
 void noteNewVisibleRegion(ToolboxWindow* window) {
   if (window != updatedWindow) return;
+  followOrigin();
   CopyRegion(window->visibleRegion, wholeVisibleRegion);
-  originAtBegin = originOf(*window);
+  if (!infoOf(window).drawingChild)
+    IntersectRegions(window->visibleRegion, updatedArea, window->visibleRegion);
 }
 
 void forgetUpdateOf(ToolboxWindow* window) {
@@ -119,7 +132,8 @@ void forgetUpdateOf(ToolboxWindow* window) {
 
 void abandonUpdate() {
   updatedWindow = nullptr;
-  destroyRecord(std::exchange(wholeVisibleRegion, nullptr));
+  for (ScanRegion*** const region : {&wholeVisibleRegion, &updatedArea})
+    destroyRecord(std::exchange(*region, nullptr));
 }
 
 }  // namespace lumenfold

@@ -34,9 +34,10 @@ class ShownArea {
   void takeAll() { combine(client_, platform::RGN_OR); }
   void keep(const Rectangle& area) { combine(area, platform::RGN_AND); }
   void leaveOut(HWND other) {
-    if (!platform::IsWindowVisible(other)) return;
-    const Rectangle covered = intersection(frameOnScreen(other), client_);
-    if (!lumenfold::isEmpty(covered)) combine(covered, platform::RGN_DIFF);
+    if (!platform::IsWindowVisible(other) || !meet(frameOnScreen(other), client_)) return;
+    platform::findWhatIsHiddenBy(other, operand_);
+    platform::OffsetRgn(operand_, -client_.left, -client_.top);
+    kind_ = platform::CombineRgn(region_, region_, operand_, platform::RGN_DIFF);
   }
 
   bool isEmpty() const { return kind_ <= platform::NULLREGION; }
@@ -56,15 +57,15 @@ class ShownArea {
   std::int32_t kind_ = platform::NULLREGION;
 };
 
-/// The children from the top one down to the one given, or all of them.
-void leaveOutChildren(ShownArea& area, HWND parent, HWND downTo = nullptr) {
+/// The children from the top one down to the one given, or all of them; but not the one that draws.
+void leaveOutChildren(ShownArea& area, HWND parent, HWND downTo, HWND drawing) {
   for (HWND each = platform::GetWindow(parent, platform::GW_CHILD); each && each != downTo;
        each = platform::GetWindow(each, platform::GW_HWNDNEXT))
-    area.leaveOut(each);
+    if (each != drawing) area.leaveOut(each);
 }
 
 /// Scroll bars lie outside the client areas, so these leave them out.
-void findWhatShows(HWND window, ShownArea& area) {
+void findWhatShows(HWND window, HWND drawingChild, ShownArea& area) {
   if (!platform::IsWindowVisible(window) || screenSaverRuns()) return;
   const HWND desktop = platform::GetDesktopWindow();
   area.takeAll();
@@ -72,13 +73,11 @@ void findWhatShows(HWND window, ShownArea& area) {
     const bool isChild = platform::GetWindowLongA(level, platform::GWL_STYLE) & platform::WS_CHILD;
     const HWND parent = isChild ? platform::GetParent(level) : desktop;
     if (!parent) break;
-    leaveOutChildren(area, parent, level);
+    leaveOutChildren(area, parent, level, nullptr);
     area.keep(clientOnScreen(parent));
     level = parent;
   }
-  if (!isDialogWindow(window)) leaveOutChildren(area, window);
-  const bool systemClips = (*(*globals().mainDevice)->access)->flags & accessFlag::gdi;
-  if (systemClips && !area.isEmpty()) area.takeAll();
+  if (!isDialogWindow(window)) leaveOutChildren(area, window, nullptr, drawingChild);
 }
 
 ErrorCode changeOf(const WindowInfo& info, const ShownArea& shown) {
@@ -140,7 +139,7 @@ ErrorCode noticeWindowChange(DrawingPort* port) {
   const std::uint32_t arrangement = platform::windowArrangement();
   if (arrangement == info.arrangement) return noError;
   ShownArea shown(info.native);
-  findWhatShows(info.native, shown);
+  findWhatShows(info.native, info.drawingChild, shown);
   const ErrorCode change = changeOf(info, shown);
   if (isInterruptThread()) return change;
   const AccessMutexScope nobodyDraws;
@@ -149,6 +148,17 @@ ErrorCode noticeWindowChange(DrawingPort* port) {
   follow(window, shown);
   globals().drawingError = drawingError;
   return change;
+}
+
+/// All of the child's place belongs to the port then, also where an update would leave it out.
+HWND setDrawingChild(ToolboxWindow* window, HWND child) {
+  const AccessMutexScope nobodyDraws;
+  WindowInfo& info = infoOf(window);
+  const HWND before = std::exchange(info.drawingChild, child);
+  platform::SetRectRgn(info.visibleRegion, 0, 0, 0, 0);
+  info.arrangement = 0;
+  noticeWindowChange(window);
+  return before;
 }
 
 void updateAllVisibleRegions() {

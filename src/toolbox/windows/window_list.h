@@ -23,6 +23,7 @@ struct WindowInfo {
   Rectangle content, frame;      // global
   platform::HRGN visibleRegion;  // in the client area
   std::uint32_t arrangement;     // of the platform's windows
+  platform::HWND drawingChild;   // shows itself through the port just now
 };
 
 /// The record must be in the list.

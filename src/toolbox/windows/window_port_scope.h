@@ -4,6 +4,7 @@
 
 #include "drawing/ports/ports.h"
 #include "toolbox/windows/window_list.h"
+#include "toolbox/windows/window_regions.h"
 
 namespace lumenfold {
 
@@ -16,6 +17,24 @@ class WindowPortScope {
 
  private:
   CurrentPortScope before_;
+};
+
+/// The same for what a child window shows through its owner's port, which otherwise leaves the
+/// children out.
+class ChildDrawingScope {
+ public:
+  ChildDrawingScope(ToolboxWindow* owner, platform::HWND child) : owner_(owner), port_(owner) {
+    if (listedWindow(owner)) before_ = setDrawingChild(owner, child);
+  }
+  ~ChildDrawingScope() {
+    if (listedWindow(owner_)) setDrawingChild(owner_, before_);
+  }
+  ChildDrawingScope(const ChildDrawingScope&) = delete;
+
+ private:
+  ToolboxWindow* owner_;
+  platform::HWND before_ = nullptr;
+  WindowPortScope port_;
 };
 
 }  // namespace lumenfold

@@ -18,6 +18,10 @@ void updateAllVisibleRegions();
 
 void copyNativeRegion(platform::HRGN from, ScanRegion** to);
 
+/// A child of the window draws through its port from now on, or with null none does. Answers which
+/// one did before.
+platform::HWND setDrawingChild(ToolboxWindow* window, platform::HWND child);
+
 // ---- Update regions
 
 /// Adds what the window system wants painted.
@@ -25,7 +29,8 @@ void takeNativeUpdateRegion(ToolboxWindow* window);
 /// In local coordinates.
 void invalidateInWindow(ToolboxWindow* window, const Rectangle& area);
 
-/// The window has a new visible region: an update that is under way must not put the old one back.
+/// The window has a new visible region: an update that is under way cuts it down, and must not put
+/// the old one back.
 void noteNewVisibleRegion(ToolboxWindow* window);
 /// The window goes away, or all do.
 void forgetUpdateOf(ToolboxWindow* window);

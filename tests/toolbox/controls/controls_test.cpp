@@ -148,6 +148,28 @@ TEST_F(Controls, StandOnTheirWindowsGround) {
     }
 }
 
+TEST_F(Controls, LeaveTheInsideOfGroupsAndUserItemsToTheClient) {
+  const TestWindow document({60, 520, 200, 700});
+  const auto shown = [&](int h, int v) {
+    const POINT place = pointIn(document, {std::int16_t(v), std::int16_t(h)});
+    return desktop::picture().at(place.x, place.y);
+  };
+  constexpr Rectangle itemPlace{90, 30, 110, 150};
+  ControlCreate(document, &place, CountedString("Group"), true, 0, 0, 1, ids::groupBox, 0);
+  ControlCreate(document, &itemPlace, nullptr, true, 0, 0, 1, ids::userItem, 0);
+  dispatchMessages();
+  const std::uint32_t edge = shown(30, 60), underLabel = shown(40, 41);
+  for (const RGBTriple& color : {RGBTriple{0xFFFF, 0, 0}, RGBTriple{0, 0, 0xFFFF}}) {
+    document.paint(color);
+    const std::uint32_t painted = color.red ? 0xFF0000 : 0xFF;
+    for (const auto& [h, v] : {std::pair{32, 60}, {140, 50}, {100, 67}, {30, 90}, {149, 109}})
+      EXPECT_EQ(shown(h, v), painted) << h << ", " << v;
+    EXPECT_EQ(shown(30, 60), edge);
+    EXPECT_EQ(shown(40, 41), underLabel);
+  }
+  ControlDisposeAll(document);
+}
+
 TEST_F(Controls, APictureThatEndsWithinItsFrameShowsNothing) {
   const CompiledResources resources("data 'PICT' 1 { shorts 0 5 5 25 }");
   ASSERT_NE(sheet.add(ids::picture, place, "", 0, 0, 1), nullptr);

@@ -243,6 +243,32 @@ TEST(Windows, ShowOnlyWhatIsToBeUpdatedDuringAnUpdate) {
   EXPECT_EQ((*window->updateRegion)->box, (*window->contentRegion)->box);
 }
 
+TEST(Windows, LeaveOthersAloneOnEveryWayToTheScreen) {
+  for (const std::int32_t flags : {0, +startWithoutDirectScreenAccess}) {
+    SCOPED_TRACE(flags);
+    LibraryTerminate();
+    ASSERT_EQ(LibraryInitialize(flags), 0);
+    const TestWindow window({100, 100, 300, 400}), cover({150, 200, 250, 300});
+    cover.paint({0xFFFF, 0, 0});
+    window.paint({0, 0, 0xFFFF});
+    const platform::desktop::Image before = platform::desktop::picture();
+    EXPECT_EQ(before.at(250, 200), 0xFF0000u);
+    EXPECT_EQ(before.at(150, 200), 0x0000FFu);
+
+    ScanRegion** const update = NewEmptyRegion();
+    constexpr Rectangle all{0, 0, 200, 300};
+    ScrollRectangle(&all, 30, 0, update);
+    const platform::desktop::Image after = platform::desktop::picture();
+    EXPECT_EQ(after.at(320, 200), 0xFFFFFFu);  // the cover hid what would be here
+    EXPECT_EQ(after.at(250, 200), 0xFF0000u);
+    EXPECT_TRUE(PointInRegion({100, 220}, update));
+    EXPECT_FALSE(PointInRegion({100, 90}, update));
+    DisposeRegionHandle(update);
+  }
+  LibraryTerminate();
+  LibraryInitialize(0);
+}
+
 TEST(Windows, PinPointsToRectangles) {
   const Rectangle area{0, 0, 100, 200};
   EXPECT_EQ(PinPointToRect(&area, {50, 300}), 0x003200C7u);

@@ -1,6 +1,7 @@
 // Buttons of all kinds, and static text.
 
 #include "platform/user/controls/control.h"
+#include "platform/user/windows/arrangement.h"
 
 namespace lumenfold::platform {
 namespace {
@@ -58,6 +59,13 @@ class Button final : public Control {
       case WM_KILLFOCUS:
         pressed_ = false;
         break;
+      case WM_SIZE:
+      case WM_SETTEXT:
+      case WM_SETFONT: {
+        const LRESULT result = Control::answer(message);
+        if (kind() == BS_GROUPBOX) tellWhatGroupHides();
+        return result;
+      }
     }
     return Control::answer(message);
   }
@@ -137,23 +145,37 @@ class Button final : public Control {
     if (hasFocus()) DrawFocusRect(context, &label);
   }
 
+  RECT groupEdge() const {
+    RECT edge = client();
+    edge.top = lineHeight() / 2;
+    return edge;
+  }
+  RECT groupLabel() const {
+    constexpr int indent = 7, margin = 3;
+    if (title().empty()) return {};
+    const int width = look::labelWidth(title(), DT_LEFT, font()) + 2 * margin;
+    return {indent, 0, std::min(indent + width, client().right - indent), lineHeight()};
+  }
+
   /// What lies within is left alone: other controls are there.
   void paintGroup(HDC context) {
-    constexpr int indent = 7, margin = 3;
-    RECT frame = client();
-    frame.top = lineHeight() / 2;
-    eraseGround(context, groupLabel_);  // it may have been longer
-    look::drawBevel(context, frame, look::Bevel::etched);
-    groupLabel_ = {};
-    if (title().empty()) return;
-    const int width = look::labelWidth(title(), DT_LEFT, font()) + 2 * margin;
-    groupLabel_ = {indent, 0, std::min(indent + width, frame.right - indent), lineHeight()};
-    eraseGround(context, groupLabel_);
-    look::drawLabel(context, groupLabel_, title(), textColor(COLOR_BTNTEXT), DT_CENTER, font());
+    eraseGround(context, paintedLabel_);  // it may have been longer
+    look::drawBevel(context, groupEdge(), look::Bevel::etched);
+    paintedLabel_ = groupLabel();
+    if (isEmpty(paintedLabel_)) return;
+    eraseGround(context, paintedLabel_);
+    look::drawLabel(context, paintedLabel_, title(), textColor(COLOR_BTNTEXT), DT_CENTER, font());
+  }
+  void tellWhatGroupHides() const {
+    const Region edge =
+        Region::combine(Region(groupEdge()), Region(inset(groupEdge(), metric::edge)), RGN_DIFF);
+    Region painted = Region::combine(edge, Region(groupLabel()), RGN_OR);
+    withWindow(window(), [&painted](WindowObject& w) { w.painted = std::move(painted); });
+    noteArrangementChange();
   }
 
   bool checked_ = false, pressed_ = false;
-  RECT groupLabel_{};  // as it was last painted
+  RECT paintedLabel_{};  // of a group
 };
 
 class StaticText final : public Control {

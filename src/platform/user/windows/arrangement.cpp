@@ -44,6 +44,22 @@ Region visibleClient(const WindowObject& window) {
   return uncovered(window, area);
 }
 
+static Region hiddenBy(const WindowObject& window) {
+  if (!window.has(WS_VISIBLE)) return {};
+  const RECT frame = frameOnScreen(window);
+  if (!window.painted && !(window.extendedStyle & WS_EX_TRANSPARENT)) return Region(frame);
+  Region parts = window.painted.value_or(Region());
+  parts.offset(frame.left, frame.top);
+  for (const WindowObject* child : window.children) parts = parts | hiddenBy(*child);
+  return parts & Region(frame);
+}
+
+void findWhatIsHiddenBy(HWND window, HRGN out) {
+  withWindow(window, [out](WindowObject& w) {
+    if (auto* region = find<RegionObject>(out)) region->region = hiddenBy(w);
+  });
+}
+
 std::uint32_t windowArrangement() {
   const auto lock = lockGdi();
   return screen().arrangement;

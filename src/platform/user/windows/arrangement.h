@@ -1,7 +1,7 @@
 // For the library, which works out by itself what shows of its windows.
 #pragma once
 
-#include <cstdint>
+#include <lumenfold/platform/gdi_types.h>
 
 namespace lumenfold::platform {
 
@@ -10,5 +10,9 @@ namespace lumenfold::platform {
 std::uint32_t windowArrangement();
 /// For changes that the platform can't see.
 void noteArrangementChange();
+
+/// Where a window hides what lies beneath it, in screen coordinates: a transparent one only where
+/// its children do, a group box with its edge and its label.
+void findWhatIsHiddenBy(HWND window, HRGN out);
 
 }  // namespace lumenfold::platform

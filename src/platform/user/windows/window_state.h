@@ -49,6 +49,8 @@ struct WindowObject : ObjectOf<Kind::window> {
   bool paintDue = false;    // also when there is no client area
   bool frameDue = false;
   bool exposed = false;  // frame and erasing don't wait for WM_PAINT
+  /// What it paints, from the frame's top left. None: all of it.
+  std::optional<Region> painted;
 
   std::shared_ptr<BitmapObject> covered;  // CS_SAVEBITS
   std::uint32_t coveredAt = 0;

@@ -35,7 +35,7 @@ class UserItem : public ControlKind {
     if (m.number == WM_GETDLGCODE) return DLGC_STATIC;
     if (m.number == WM_PAINT) {
       const PaintScope paint(m.window);
-      const WindowPortScope port(record().owner);
+      const ChildDrawingScope port(record().owner, m.window);
       if (draw_) draw_(record().owner, item_);
       return 0;
     }
@@ -94,7 +94,7 @@ class CustomControl : public ControlKind {
     if (definition_) definition_(variation_, control_, message, parameter);
   }
   void sendInOwner(std::int16_t message, Word parameter) const {
-    const WindowPortScope port(record().owner);
+    const ChildDrawingScope port(record().owner, window());
     send(message, parameter);
   }
 

@@ -24,7 +24,8 @@ class Icon : public ControlKind {
     constexpr SystemIcon icons[] = {IDI_HAND, IDI_ASTERISK, IDI_EXCLAMATION};
     if (m.number == WM_PAINT) {
       const PaintScope paint(m.window);
-      eraseChild(m.window, paint.context());  // its edge mixes with what is there
+      // Its edge mixes with what is there.
+      eraseChild(m.window, paint.context(), clientAreaOf(m.window));
       if (number_ < std::size(icons))
         DrawIcon(paint.context(), 0, 0, LoadIconA(nullptr, icons[number_]));
     }
@@ -48,7 +49,7 @@ class Picture : public ControlKind {
   Answer answer(const ChildMessage& m) {
     if (m.number == WM_PAINT) {
       const PaintScope paint(m.window);
-      const WindowPortScope port(record().owner);
+      const ChildDrawingScope port(record().owner, m.window);
       const PictureResource picture(id_);
       const Rectangle place = record().rectangle;
       picture.draw(offset(picture.bounds(), place.left, place.top));

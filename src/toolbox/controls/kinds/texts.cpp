@@ -22,6 +22,15 @@ class StaticText : public ControlKind {
     if (record().visible) PostMessageA(made, showLater_, 0, 0);
     return kCtrlSetWindow(delegate, made);
   }
+  std::int32_t disposeWindow(ControlHandle control) {
+    if (control_) uncoverParent(window());
+    return ControlKind::disposeWindow(control);
+  }
+
+  std::int32_t place(ControlHandle control) {
+    fit(window(), Rectangle((*control)->rectangle));
+    return noError;
+  }
 
   std::int32_t setText(ConstCountedText text) {
     SetWindowTextA(window(), std::string(textOf(text)).c_str());
@@ -35,40 +44,93 @@ class StaticText : public ControlKind {
  private:
   Answer answer(const ChildMessage& m) {
     MSG waiting;
-    if (m.number == WM_ERASEBKGND) {
-      eraseChild(m.window, fromWord<HDC>(static_cast<Word>(m.wParam)));
-      return 1;
+    switch (m.number) {
+      case WM_ERASEBKGND:
+        erasePlace(m.window, fromWord<HDC>(static_cast<Word>(m.wParam)));
+        return 1;
+      case WM_NCHITTEST:
+        if (!isInPlace(m.window, unpackPoint(m.lParam))) return HTTRANSPARENT;
+        break;
+      case WM_WINDOWPOSCHANGING:
+        uncoverParent(m.window);
+        break;
+      case WM_SETTEXT:
+        erasePlace(m.window, ChildContext(m.window));
+        if (overhang_ != PointVH{}) uncoverParent(m.window);
+        [[fallthrough]];
+      case WM_SETFONT: {
+        const LRESULT result = m.passOn();
+        fit(m.window, placeOf(m.window));
+        return result;
+      }
+      case WM_PAINT:
+        paint(m.window);
+        break;
     }
-    if (m.number == WM_SETTEXT) eraseChild(m.window, ChildContext(m.window));
-    if (m.number == WM_PAINT) paint(m.window);
     if (m.number == showLater_ && record().visible &&
         !PeekMessageA(&waiting, m.window, WM_SHOWWINDOW, WM_SHOWWINDOW, PM_NOREMOVE | peekPastQuit))
       ShowWindow(m.window, SW_SHOW);
     return {};
   }
 
-  /// Onto the parent: a text that is too high sticks out above its window.
+  // ---- A text that needs more room sticks out above its place, or at the left. The window is as
+  // large as both, so that nothing stays behind; but there it lets its parent be seen.
+
+  /// The control's, in the parent.
+  Rectangle placeOf(HWND window) const {
+    Rectangle place = nativeChildBounds(window);
+    place.top += overhang_.v;
+    place.left += overhang_.h;
+    return place;
+  }
+  bool isInPlace(HWND window, POINT onScreen) const {
+    ScreenToClient(GetParent(window), &onScreen);
+    return isInside(toPoint(onScreen), placeOf(window));
+  }
+  void erasePlace(HWND window, HDC context) const {
+    RECT area = clientAreaOf(window);
+    area.top = overhang_.v;
+    area.left = overhang_.h;
+    eraseChild(window, context, area);
+  }
+  static void uncoverParent(HWND window) {
+    constexpr int endsOfLetters = 2;  // some begin before their line, or end behind it
+    const RECT covered = toNative(inset(nativeChildBounds(window), -endsOfLetters, 0));
+    if (IsWindowVisible(window)) InvalidateRect(GetParent(window), &covered, true);
+  }
+
+  void fit(HWND window, const Rectangle& place) {
+    const Rectangle text = placeOfText(window, ChildContext(window, fontOf(window)), place);
+    const Rectangle frame = rectangleOf(std::min(text.top, place.top),
+                                        std::min(text.left, place.left), place.bottom, place.right);
+    overhang_ = {static_cast<std::int16_t>(place.top - frame.top),
+                 static_cast<std::int16_t>(place.left - frame.left)};
+    if (frame != nativeChildBounds(window)) placeChild(window, frame);
+  }
+
+  std::uint32_t format() const { return DT_WORDBREAK | (atTheRight_ ? DT_RIGHT : DT_LEFT); }
+
+  Rectangle placeOfText(HWND window, HDC context, const Rectangle& place) const {
+    constexpr int unlimited = 10000;
+    RECT needed{0, 0, atTheRight_ ? unlimited : widthOf(place), heightOf(place)};
+    DrawTextA(context, textOfWindow(window).c_str(), -1, &needed, format() | DT_CALCRECT);
+    const int top = std::min(place.bottom - needed.bottom, +place.top);
+    return atTheRight_ ? rectangleOf(top, place.right - needed.right, place.bottom, place.right)
+                       : rectangleOf(top, place.left, place.bottom,
+                                     place.left + std::min(needed.right, widthOf(place)));
+  }
+
   void paint(HWND window) const {
     { const PaintScope validating(window); }
     const ToolboxWindow* owner = listedWindow(record().owner);
     if (!owner || RegionIsEmpty(owner->clipRegion)) return;
     const ChildContext context(GetParent(window), fontOf(window));
     SetBkMode(context, TRANSPARENT);
-    const std::string text = textOfWindow(window);
-    const std::uint32_t format = DT_WORDBREAK | (atTheRight_ ? DT_RIGHT : DT_LEFT);
-    constexpr int unlimited = 10000;
-    const RECT all = clientAreaOf(window);
-    RECT needed{0, 0, atTheRight_ ? unlimited : all.right, all.bottom};
-    DrawTextA(context, text.c_str(), -1, &needed, format | DT_CALCRECT);
-
-    const Rectangle place = rectangleOf(
-        std::min(all.bottom - needed.bottom, 0), atTheRight_ ? all.right - needed.right : 0,
-        needed.bottom, atTheRight_ ? all.right : std::min(needed.right, all.right));
-    const Rectangle own = clientOnScreen(window), parent = clientOnScreen(GetParent(window));
-    RECT onParent = toNative(offset(place, own.left - parent.left, own.top - parent.top));
-    DrawTextA(context, text.c_str(), -1, &onParent, format | DT_NOCLIP);
+    RECT place = toNative(placeOfText(window, context, placeOf(window)));
+    DrawTextA(context, textOfWindow(window).c_str(), -1, &place, format() | DT_NOCLIP);
   }
 
+  PointVH overhang_{};  // how far the window goes beyond the control's place
   const std::uint32_t showLater_ = RegisterWindowMessageA("WM_SHOWWINDOW_DEFERRED");
   bool atTheRight_ = false;
 };
@@ -146,7 +208,9 @@ class EditText : public ControlKind {
 
 extern "C" [[gnu::visibility("default")]] Word StdText_ComponentDispatch(
     const ComponentParamBlock* request, Word storage) {
-  return answerAsKind<StaticText, Answers<kCtrlSetText, &StaticText::setText>,
+  return answerAsKind<StaticText, Answers<kCtrlMoved, &StaticText::place>,
+                      Answers<kCtrlResized, &StaticText::place>,
+                      Answers<kCtrlSetText, &StaticText::setText>,
                       Answers<kCtrlGetText, &StaticText::getText>>(request, storage);
 }
 
