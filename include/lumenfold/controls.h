@@ -53,6 +53,7 @@ inline constexpr std::int16_t slider = 1600, levelSlider = 1632;  // sliders.h
 }  // namespace controlDefinition
 
 /// Where a pop-up menu's title stands; any other value is left of it, and aligned to the left.
+/// Above, title and list share the rectangle; when it is only a row high, the list lies below it.
 namespace popUpTitle {
 inline constexpr std::int16_t leftAlignedRight = 0, above = 1, leftAlignedLeft = 2, right = 255;
 }

@@ -17,39 +17,40 @@ namespace {
 constexpr int widestButton = 20, buttonSize = 15, frameHeight = 22, rowHeight = 16, gap = 4;
 constexpr std::int16_t emptyMenuId = 666;
 
-/// Where title and list lie in the frame.
+/// As it was when the control was made.
+struct TitleParts {
+  int placement, width;
+  SIZE extent;  // of the text; empty without one
+};
+
+/// Where the frame lies, and title and list in it.
 struct Layout {
-  Layout(const Rectangle& control, std::string titleText, int placementOfTitle, int width)
-      : text(std::move(titleText)),
-        placement(placementOfTitle),
-        titleWidth(text.empty() ? 0 : width) {
-    const bool below = !text.empty() && placement == popUpTitle::above;
-    const int top = below ? heightOf(control) : 0;
-    inner = rectangleOf(top, 0, below ? 2 * top : rowHeight, widthOf(control) - gap);
+  Layout(const Rectangle& control, const TitleParts& given, int listHeight) {
+    const bool above = given.extent.cx > 0 && given.placement == popUpTitle::above;
+    const int room = above ? roomAboveList(heightOf(control)) : 0;
+    const int top = above ? control.top : (control.top + control.bottom) / 2 - frameHeight / 2;
+    frame = rectangleOf(top, control.left, top + room + frameHeight, control.right);
+
+    const int right = widthOf(control), width = std::max(given.extent.cx, given.width);
+    const int titleTop = (rowHeight - given.extent.cy) / 2;
+    if (given.placement == popUpTitle::above) {
+      title = rectangleOf(0, 0, room, width);
+      list = rectangleOf(room, 0, room + listHeight, right - gap);
+    } else if (given.placement == popUpTitle::right) {
+      title = rectangleOf(titleTop, right - width, rowHeight, right + gap);
+      list = rectangleOf(0, 0, listHeight, right - width - 2 * gap);
+    } else {
+      title = rectangleOf(titleTop, 0, rowHeight, given.width);
+      list = rectangleOf(0, given.width + gap, listHeight, right);
+    }
   }
 
-  /// Measured in the window's font.
-  Rectangle title(HWND window) const {
-    const SIZE size = ChildContext(window, fontOf(window)).extentOf(text);
-    const int width = std::max(size.cx, titleWidth);
-    const int top = (heightOf(inner) - size.cy) / 2 + inner.top;
-    if (placement == popUpTitle::above)
-      return rectangleOf(2 * inner.top - inner.bottom, 0, inner.top, width);
-    if (placement == popUpTitle::right)
-      return rectangleOf(top, inner.right - width + gap, inner.bottom, inner.right + 2 * gap);
-    return rectangleOf(top, 0, inner.bottom, titleWidth);
+  /// The list takes the lower part of the control, or lies below one that is only a row high.
+  static int roomAboveList(int height) {
+    return height < rowHeight + frameHeight ? height : height - frameHeight;
   }
 
-  Rectangle list(HWND window, int height) const {
-    const bool first = placement == popUpTitle::above || placement == popUpTitle::right;
-    const int left = first ? 0 : titleWidth + gap;
-    return rectangleOf(inner.top, left, inner.top + height,
-                       left + widthOf(inner) - widthOf(title(window)));
-  }
-
-  std::string text;
-  int placement, titleWidth;
-  Rectangle inner;
+  Rectangle frame, title, list;
 };
 
 class PopUpMenu : public ControlKind {
@@ -77,9 +78,8 @@ class PopUpMenu : public ControlKind {
     record().data = asHandle(data_);
     record().value = record().minimum = 1;
     record().maximum = itemCount();
-    if (widthOf(given.rectangle) <= widestButton) return createButton(given.rectangle);
-    createList(given.rectangle,
-               Layout(given.rectangle, titleOf(control), given.value & 0xFF, given.maximum));
+    if (widthOf(given.rectangle) <= widestButton) return createButton();
+    createList(given);
     if (given.visible) show<SW_SHOW>(control);
     return kCtrlSetWindow(delegate, list_);
   }
@@ -103,12 +103,11 @@ class PopUpMenu : public ControlKind {
       EnableWindow(title_, hilite == activeHilite);
     return kCtrlHiliteChanged(delegate, control);
   }
-  std::int32_t move(ControlHandle control) {
-    moveChild(frame_, (*control)->rectangle.left, (*control)->rectangle.top);
-    return noError;
-  }
-  std::int32_t resize(ControlHandle control) {
-    sizeChild(frame_, widthOf((*control)->rectangle), heightOf((*control)->rectangle));
+  std::int32_t place(ControlHandle) {
+    if (frame_)
+      placeList();
+    else
+      placeChild(window(), placeOfButton());
     return noError;
   }
   std::int32_t showValue(ControlHandle control) {
@@ -148,28 +147,32 @@ class PopUpMenu : public ControlKind {
 
   // ---- The drop-down list
 
-  void createList(const Rectangle& place, const Layout& layout) {
-    const int top = (place.top + place.bottom) / 2 - frameHeight / 2;
-    frame_ = createFrame(ownerWindow(), "PopUpShadow", WS_TABSTOP,
-                         rectangleOf(top, place.left, top + frameHeight, place.right),
-                         WS_EX_TRANSPARENT);
+  void createList(const ToolboxControl& given) {
+    const std::string text = titleOf(control_);
+    frame_ =
+        createFrame(ownerWindow(), "PopUpShadow", WS_TABSTOP, given.rectangle, WS_EX_TRANSPARENT);
     frameHook_.attach(frame_, this, &PopUpMenu::answerForFrame);
-    title_ = createChild(frame_, "STATIC", layout.text.c_str(),
-                         layout.placement == popUpTitle::leftAlignedRight ? SS_RIGHT : SS_LEFT,
-                         layout.inner);
-    placeChild(title_, layout.title(title_));
-
-    list_ =
-        createChild(frame_, "COMBOBOX", layout.text.c_str(),
-                    WS_BORDER | WS_VSCROLL | CBS_DROPDOWNLIST | CBS_OWNERDRAWFIXED | CBS_HASSTRINGS,
-                    layout.inner);
-    const int halfDesktop = heightOf(frameOnScreen(GetDesktopWindow())) / 2;
-    const Rectangle dropped = layout.list(list_, std::min(droppedHeight(), halfDesktop));
-    listWidth_ = widthOf(dropped);
+    const int placement = given.value & 0xFF;
+    title_ = createChild(frame_, "STATIC", text.c_str(),
+                         placement == popUpTitle::leftAlignedRight ? SS_RIGHT : SS_LEFT, {});
+    titleParts_ = {placement, text.empty() ? 0 : given.maximum,
+                   text.empty() ? SIZE{} : ChildContext(title_, fontOf(title_)).extentOf(text)};
+    list_ = createChild(
+        frame_, "COMBOBOX", text.c_str(),
+        WS_BORDER | WS_VSCROLL | CBS_DROPDOWNLIST | CBS_OWNERDRAWFIXED | CBS_HASSTRINGS, {});
     matchRowCount();
-    placeChild(list_, dropped);
+    placeList();
     select(0);
     hook_.attach(list_, this, &PopUpMenu::answerForList);
+  }
+
+  void placeList() {
+    const int halfDesktop = heightOf(frameOnScreen(GetDesktopWindow())) / 2;
+    const Layout layout(record().rectangle, titleParts_, std::min(droppedHeight(), halfDesktop));
+    listWidth_ = widthOf(layout.list);
+    placeChild(frame_, layout.frame);
+    placeChild(title_, layout.title);
+    placeChild(list_, layout.list);
   }
 
   int droppedHeight() const {
@@ -254,11 +257,15 @@ class PopUpMenu : public ControlKind {
 
   // ---- The button
 
-  std::int32_t createButton(const Rectangle& place) {
-    const int left = (place.left + place.right) / 2 - buttonSize / 2;
-    const int top = (place.top + place.bottom) / 2 - buttonSize / 2;
-    const HWND made = createChild(ownerWindow(), blankClass("POPUPTRIANGLE"), "", 0,
-                                  rectangleOf(top, left, top + buttonSize, left + buttonSize));
+  Rectangle placeOfButton() const {
+    const Rectangle place = record().rectangle;
+    return offset({0, 0, buttonSize, buttonSize}, (place.left + place.right) / 2 - buttonSize / 2,
+                  (place.top + place.bottom) / 2 - buttonSize / 2);
+  }
+
+  std::int32_t createButton() {
+    const HWND made =
+        createChild(ownerWindow(), blankClass("POPUPTRIANGLE"), "", 0, placeOfButton());
     hook_.attach(made, this, &PopUpMenu::answerForButton);
     return finishWindow(made);
   }
@@ -297,6 +304,7 @@ class PopUpMenu : public ControlKind {
   HWND frame_ = nullptr, title_ = nullptr, list_ = nullptr;  // null for a button
   MessageHook frameHook_;
   HFONT font_ = nullptr;
+  TitleParts titleParts_{};
   int listWidth_ = 0;
 };
 
@@ -308,7 +316,7 @@ extern "C" [[gnu::visibility("default")]] Word PopupMenu_ComponentDispatch(
       PopUpMenu, Answers<kCtrlTitleChanged, &PopUpMenu::showTitle>,
       Answers<kCtrlHide, &PopUpMenu::show<SW_HIDE>>, Answers<kCtrlShow, &PopUpMenu::show<SW_SHOW>>,
       Answers<kCtrlDraw, &PopUpMenu::draw>, Answers<kCtrlHiliteChanged, &PopUpMenu::showHilite>,
-      Answers<kCtrlMoved, &PopUpMenu::move>, Answers<kCtrlResized, &PopUpMenu::resize>,
+      Answers<kCtrlMoved, &PopUpMenu::place>, Answers<kCtrlResized, &PopUpMenu::place>,
       Answers<kCtrlValueChanged, &PopUpMenu::showValue>,
       Answers<kCtrlMaximumChanged, &PopUpMenu::showMaximum>>(request, storage);
 }
