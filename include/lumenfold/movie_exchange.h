@@ -157,7 +157,9 @@ inline constexpr ComponentReference exportAsMovie = 1, exportAsSelfContainedMovi
 /// The dialog offers neither of the two.
 inline constexpr std::uint32_t exportWithoutMovieChoices = 4;
 
-/// The flags take createDeletingFirst too. With exchangeAskingUser the file may be null.
+/// The flags take createDeletingFirst too. With exchangeAskingUser the file may be null, and what
+/// the user chooses is replaced; a file with samples of the movie keeps those, and gets a new
+/// movie.
 inline constexpr Operation<2, 460,
                            ErrorCode(Movie, Track orNull, FileSpec*, FourCharacterCode fileType,
                                      FourCharacterCode creator, std::int16_t script,

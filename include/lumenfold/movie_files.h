@@ -48,7 +48,9 @@ inline constexpr Operation<2, 373, ErrorCode(const FileSpec*)> MovieFileDelete;
 
 // ---- Saving ------------------------------------------------------------------------------------
 
-/// An id of 0 is chosen and told; id and name may be null.
+/// An id of 0 is chosen and told; id and name may be null. To save the movie again, call
+/// MovieFileUpdateResource with that id: another resource would be a second movie, behind the
+/// first. A data fork has one movie, and either call replaces it.
 inline constexpr Operation<2, 215,
                            ErrorCode(Movie, FileReference, std::int16_t* id, ConstCountedText name)>
     MovieFileAddResource;

@@ -18,6 +18,7 @@
 #include "movie/exchange/given_components.h"
 #include "movie/exchange/output_files.h"
 #include "movie/files/open_files.h"
+#include "movie/files/saving.h"
 #include "storage/resources/resource_files.h"
 #include "toolbox/clipboard/clipboard.h"
 
@@ -49,6 +50,7 @@ struct Conversion {
   FourCharacterCode creator;
   std::int16_t script;
   std::int16_t* id;
+  bool agreed;  // a person has chosen the file, whatever lies there
   std::uint32_t deleteFirst;
   bool fileIsNew = false;  // whatever lay there before is gone
 
@@ -62,24 +64,36 @@ struct Conversion {
     return error;
   }
 
+  /// Under the id that is asked for; else the file opens with the movie from now on.
   ErrorCode save(Movie saved) {
-    const bool asResource = id ? *id != movieInDataFork : holdsData();
-    std::int16_t inDataFork = movieInDataFork;
+    const bool hasPlace = id && (*id != 0 || !agreed);
+    std::int16_t place = hasPlace ? *id : id || holdsData() ? 0 : movieInDataFork;
     OwnedMovieFile opened;
-    return inTurn(
-        [&] { return create(asResource || holdsData()); },
-        [&] { return MovieFileOpen(&file, opened.place(), FilePermission::readWrite); },
-        [&] { return MovieFileAddResource(saved, opened, asResource ? id : &inDataFork, nullptr); },
-        [&] { return opened.close(); });
+    const ErrorCode error =
+        inTurn([&] { return create(place != movieInDataFork || holdsData()); },
+               [&] { return MovieFileOpen(&file, opened.place(), FilePermission::readWrite); },
+               [&] {
+                 return hasPlace ? addMovieTo(opened, saved, &place, nullptr)
+                                 : putMovieInto(opened, saved, &place);
+               },
+               [&] { return opened.close(); });
+    if (!error) giveOut(id, place);
+    return error;
   }
 
   ErrorCode flatten(Movie source) {
     const FreshErrorWord errors;
-    const Movie flat = MovieFlattenToNew(source, flattenWithMovieAtom, &file, creator, script,
-                                         deleteFirst | createWithoutResourceFork);
-    if (flat) return MovieDispose(flat);
-    fileIsNew = fileLength(file) == 0;
-    return movieErrorWord();
+    const bool extends = !deleteFirst && fileLength(file) >= 0;
+    const Movie flat = MovieFlattenToNew(source, extends ? 0 : flattenWithMovieAtom, &file, creator,
+                                         script, deleteFirst | createWithoutResourceFork);
+    if (!flat) {
+      fileIsNew = fileLength(file) == 0;
+      return movieErrorWord();
+    }
+    if (!extends) giveOut(id, movieInDataFork);
+    const ErrorCode error = extends ? save(flat) : noError;
+    MovieDispose(flat);
+    return error;
   }
 
   ErrorCode asMovie(ComponentReference choice) {
@@ -126,7 +140,10 @@ struct Conversion {
                 FourCharacterCode type) {
     OwnedHandle locator;
     if (const ErrorCode error = MakeFileLocator(&file, locator.place(), false)) return error;
-    if (deleteFirst && holdsSamplesOf(movie, locator, fileReferenceType)) return parameterError;
+    if (deleteFirst && holdsSamplesOf(movie, locator, fileReferenceType)) {
+      if (!agreed || !isMovieChoice(exporter)) return parameterError;
+      deleteFirst = 0;  // the file keeps the samples, and gets another movie
+    }
     const ResourceSettingsScope before;
     const ErrorCode error = isMovieChoice(exporter) ? asMovie(exporter)
                             : exporter              ? through(exporter)
@@ -149,7 +166,8 @@ ErrorCode convertToFile(MovieRecord& movie, Track track, FileSpec* file, FourCha
   if (given && !exporter) return noHandlerComponentError;
 
   OwnedInstance chosen;
-  if (flags & exchangeAskingUser) {
+  const bool asks = flags & exchangeAskingUser;
+  if (asks) {
     const bool offers =
         !(flags & exportWithoutMovieChoices) && (type == 0 || type == movieFileType);
     if (const ErrorCode error =
@@ -158,13 +176,9 @@ ErrorCode convertToFile(MovieRecord& movie, Track track, FileSpec* file, FourCha
     if (!isMovieChoice(exporter) && exporter != inUse) chosen = OwnedInstance(exporter);
   }
   if (type == 0) type = isMovieChoice(exporter) ? movieFileType : descriptionOf(exporter).subtype;
-  Conversion conversion = {movie,
-                           track,
-                           *file,
-                           creator ? creator : unknownCreator,
-                           script,
-                           id,
-                           flags & createDeletingFirst};
+  Conversion conversion = {
+      movie,  track, *file, creator ? creator : unknownCreator,
+      script, id,    asks,  asks ? createDeletingFirst : flags & createDeletingFirst};
   return withoutReports([&] { return conversion.run(exporter, search, type); });
 }
 

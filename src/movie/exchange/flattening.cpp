@@ -4,6 +4,8 @@
 //   'mdat'                    the samples that the movie shows, the tracks taking turns
 //   ['moov']                  only when the room has turned out too small
 //
+// Movies that lie before it are free room once the new one is written.
+//
 // The room is measured by a first pass, which builds the same movie without moving a byte.
 
 #include <lumenfold/data_handlers.h>
@@ -240,7 +242,8 @@ class FlatFile {
                   [&] { return DataHandlerGetFileSize(handler_, &end); },
                   [&] { return writeHeader(dataStart(), end - dataStart(), mediaDataAtom); },
                   [&] { return movieAtom ? place(bytesOf(movieAtom), end) : noError; },
-                  [&] { return DataHandlerCloseForWrite(handler_); });
+                  [&] { return DataHandlerCloseForWrite(handler_); },
+                  [&] { return movieAtom ? retireEarlierMovies() : noError; });
   }
 
   void cutBack() {
@@ -262,16 +265,28 @@ class FlatFile {
     return write(offset, storedAtomHeader(size, type));
   }
 
+  /// From here on the new movie stays, whatever fails.
+  ErrorCode retireEarlierMovies() {
+    start_.reset();
+    return inTurn([&] { return DataHandlerOpenForWrite(handler_); },
+                  [&] {
+                    return retireMovies(earlier_, [&](const TopLevelAtom& atom) {
+                      return writeHeader(atom.offset, static_cast<std::int32_t>(atom.size),
+                                         atom.type);
+                    });
+                  },
+                  [&] { return DataHandlerCloseForWrite(handler_); });
+  }
+
   /// An atom that reaches to the end of the file would swallow the new ones: it is closed.
   ErrorCode findStart() {
     ByteSource data;
     if (const ErrorCode error = sourceOfDataHandler(handler_, &data)) return error;
     start_ = data.size;
     if (data.size == 0 || DataHandlerOpenForRead(handler_) != noError) return noError;
-    TopLevel top;
-    walkTopLevel(data, &top);
+    walkTopLevel(data, &earlier_);
     DataHandlerCloseForRead(handler_);
-    const auto& open = top.openEnded;
+    const auto& open = earlier_.openEnded;
     return open ? writeHeader(open->offset, data.size - open->offset, open->type) : noError;
   }
 
@@ -285,8 +300,9 @@ class FlatFile {
   }
 
   OwnedInstance handler_;
-  std::optional<std::int32_t> start_;  // once it is known
+  std::optional<std::int32_t> start_;  // where a failure cuts the file, once it is known
   std::int32_t room_ = 0;
+  TopLevel earlier_;
 };
 
 // ---- Operations --------------------------------------------------------------------------------

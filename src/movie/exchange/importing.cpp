@@ -20,6 +20,7 @@
 #include "movie/exchange/output_files.h"
 #include "movie/files/data_references.h"
 #include "movie/files/open_files.h"
+#include "movie/files/saving.h"
 #include "storage/files/fork_conventions.h"
 #include "storage/resources/resource_files.h"
 
@@ -180,13 +181,13 @@ class FileImport {
     return error;
   }
 
+  /// Who names no id finds the movie when he opens the file.
   ErrorCode store(Movie movie) {
-    std::int16_t inDataFork = movieInDataFork;
-    const auto add = [&](std::int16_t* id) {
-      return withoutReports([&] { return MovieFileAddResource(movie, file_, id, nullptr); });
+    const auto put = [&](std::int16_t place) {
+      return withoutReports([&] { return putMovieInto(file_, movie, &place); });
     };
-    if (id_) return add(id_);
-    return add(&inDataFork) == noError ? noError : add(nullptr);
+    if (id_) return withoutReports([&] { return addMovieTo(file_, movie, id_, nullptr); });
+    return put(movieInDataFork) == noError ? noError : put(0);
   }
 
   const FileSpec &input_, &output_;

@@ -1,4 +1,4 @@
-// Saving a movie as a resource, or among the atoms of a data fork.
+#include "movie/files/saving.h"
 
 #include <lumenfold/data_handlers.h>
 #include <lumenfold/movies.h>
@@ -43,34 +43,20 @@ class DataForkSaver {
         return error;
       fork_ = opened_;
     }
-    ByteSource source;
     return inTurn([&] { return movie_.write(movie, fork_); },
-                  [&] { return sourceOfFork(fork_, &source); },
-                  [&] { return walkTopLevel(source, &top_); });
+                  [&] { return sourceOfFork(fork_, &source_); },
+                  [&] { return walkTopLevel(source_, &top_); });
   }
 
-  /// Behind all else, and in front of a new atom for further samples.
-  ErrorCode append() {
-    if (const ErrorCode error = write(top_.end, bytesOf(movie_.atom))) return error;
-    if (const auto& open = top_.openEnded)
-      if (const ErrorCode error = writeHeader(open->offset, top_.end - open->offset, open->type))
-        return error;
-    return writeHeader(top_.end + size(), 0, mediaDataAtom);
-  }
-
-  /// Into the first room that fits, so that no other movie comes before it.
-  ErrorCode replace() {
-    const auto room = std::ranges::find_if(top_.atoms, [&](const TopLevelAtom& atom) {
-      return (atom.type == movieResourceType || atom.type == freeAtom) &&
-             (atom.size == size() || atom.size >= size() + atomHeaderSize);
+  /// Into the first room that fits, or behind all else. Then it is the fork's only movie.
+  ErrorCode place() {
+    const auto rooms = roomsForMovies(top_);
+    const auto room = std::ranges::find_if(rooms, [&](const TopLevelAtom& each) {
+      return each.size == size() || each.size >= size() + atomHeaderSize;
     });
-    if (const ErrorCode error = room == top_.atoms.end() ? append() : writeInto(*room))
-      return error;
-    for (auto earlier = top_.atoms.begin(); earlier != room; ++earlier)
-      if (earlier->type == movieResourceType)
-        if (const ErrorCode error = writeHeader(earlier->offset, earlier->size, freeAtom))
-          return error;
-    return noError;
+    if (room != rooms.end()) return fill(*room);
+    const ErrorCode error = append();
+    return error ? error : retireMovies(top_, writer());
   }
 
   ErrorCode finish() { return opened_ ? opened_.close() : MovieFileFlush(fork_); }
@@ -87,21 +73,56 @@ class DataForkSaver {
     return write(offset, storedAtomHeader(size, type));
   }
 
-  ErrorCode writeInto(const TopLevelAtom& room) {
-    if (const ErrorCode error = write(room.offset, bytesOf(movie_.atom))) return error;
-    if (room.size == size()) return noError;
-    return writeHeader(room.offset + size(), room.size - size(), freeAtom);
+  AtomHeaderWriter writer() {
+    return
+        [this](const TopLevelAtom& atom) { return writeHeader(atom.offset, atom.size, atom.type); };
+  }
+
+  /// In front of a new atom for further samples.
+  ErrorCode append() {
+    if (const ErrorCode error = write(top_.end, bytesOf(movie_.atom))) return error;
+    if (const auto& open = top_.openEnded)
+      if (const ErrorCode error = writeHeader(open->offset, top_.end - open->offset, open->type))
+        return error;
+    return writeHeader(top_.end + size(), 0, mediaDataAtom);
+  }
+
+  /// A free room stays free until the movie is complete. One that has the present movie gets that
+  /// back after a failure.
+  ErrorCode fill(const TopLevelAtom& room) {
+    if (room.type == freeAtom) {
+      const ErrorCode error = writeHeader(room.offset, room.size, freeAtom);
+      return error ? error : fillAndRetire(room);
+    }
+    const std::uint32_t there = source_.size - room.offset;  // of the last atom there may be less
+    std::vector<std::uint8_t> present(std::min({room.size, size() + atomHeaderSize, there}));
+    if (const ErrorCode error = source_.read(room.offset, present)) return error;
+    const ErrorCode error = fillAndRetire(room);
+    if (error) write(room.offset, present);
+    return error;
+  }
+
+  ErrorCode fillAndRetire(const TopLevelAtom& room) {
+    const std::uint32_t rest = room.size - size();
+    return inTurn(
+        [&] {
+          return write(room.offset + atomHeaderSize, bytesOf(movie_.atom).subspan(atomHeaderSize));
+        },
+        [&] { return rest ? writeHeader(room.offset + size(), rest, freeAtom) : noError; },
+        [&] { return writeHeader(room.offset, size(), movieResourceType); },
+        [&] { return retireMovies(top_, writer(), room.offset); });
   }
 
   OwnedMovieFile opened_;
   FileReference fork_ = 0;
   WrittenMovie movie_;
+  ByteSource source_;
   TopLevel top_;
 };
 
-ErrorCode saveInDataFork(Movie movie, FileReference file, ErrorCode (DataForkSaver::*place)()) {
+ErrorCode saveInDataFork(Movie movie, FileReference file) {
   DataForkSaver saver;
-  return inTurn([&] { return saver.prepare(movie, file); }, [&] { return (saver.*place)(); },
+  return inTurn([&] { return saver.prepare(movie, file); }, [&] { return saver.place(); },
                 [&] { return saver.finish(); });
 }
 
@@ -119,6 +140,13 @@ class MovieResources {
   ErrorCode error() const { return error_; }
   Handle find(std::int16_t id) const {
     return LoadResourceByIdInCurrentFile(movieResourceType, id);
+  }
+
+  std::int16_t firstId() const {
+    std::int16_t id = 0;
+    if (const Handle first = LoadIndexedResourceInCurrentFile(movieResourceType, 1))
+      GetResourceIdTypeAndName(first, &id, nullptr, nullptr);
+    return id;
   }
 
   ErrorCode update() const {
@@ -139,15 +167,9 @@ class MovieResources {
   ErrorCode error_;
 };
 
-ErrorCode addResource(MovieRecord& movie, FileReference file, std::int16_t* id,
-                      ConstCountedText name) {
-  const bool isDataFork = FileRefIsDataFork(file);
-  if (id ? *id == movieInDataFork : isDataFork)
-    return saveInDataFork(movie.self, file, &DataForkSaver::append);
-  if (isDataFork) return resourceNotAddedError;
-
+ErrorCode addAsResource(Movie movie, FileReference file, std::int16_t* id, ConstCountedText name) {
   WrittenMovie written;
-  if (const ErrorCode error = written.write(movie.self, file)) return error;
+  if (const ErrorCode error = written.write(movie, file)) return error;
   const MovieResources resources(file);
   if (resources.error()) return resources.error();
   std::int16_t chosen = id ? *id : 0;
@@ -155,11 +177,8 @@ ErrorCode addResource(MovieRecord& movie, FileReference file, std::int16_t* id,
     for (chosen = firstMovieId; resources.find(chosen);) ++chosen;
   giveOut(id, chosen);
   AddResourceToCurrentFile(written.atom, movieResourceType, chosen, CountedString(nameOf(name)));
-  return inTurn(
-      [&] { return LastResourceError(); },
-      [&] { return resources.writeOut(written.atom.release()); },
-      [&] { return MovieSetDefaultDataRef(movie.self, written.locator, fileReferenceType); },
-      [&] { return MovieClearChanged(movie.self); });
+  return inTurn([&] { return LastResourceError(); },
+                [&] { return resources.writeOut(written.atom.release()); });
 }
 
 ErrorCode rewriteResource(Movie movie, FileReference file, std::int16_t id, ConstCountedText name) {
@@ -176,11 +195,48 @@ ErrorCode rewriteResource(Movie movie, FileReference file, std::int16_t id, Cons
   return inTurn([&] { return LastResourceError(); }, [&] { return resources.writeOut(resource); });
 }
 
+ErrorCode rewrite(Movie movie, FileReference file, std::int16_t id, ConstCountedText name) {
+  return id == movieInDataFork ? saveInDataFork(movie, file)
+                               : rewriteResource(movie, file, id, name);
+}
+
+/// 0 when the file has none, and would go to the import components.
+std::int16_t placeOfFirstMovie(FileReference file) {
+  if (!FileRefIsDataFork(file)) {
+    const MovieResources resources(file);
+    if (const std::int16_t id = resources.firstId()) return id;
+  }
+  FileSpec spec;
+  OwnedMovieFile fork;
+  ByteSource data;
+  TopLevelAtom atom;
+  const ErrorCode error =
+      inTurn([&] { return FileRefToSpec(file, &spec); },
+             [&] { return openMovieDataFork(spec, FilePermission::read, fork.place()); },
+             [&] { return sourceOfFork(fork, &data); }, [&] { return findMovieAtom(data, &atom); });
+  return error ? 0 : movieInDataFork;
+}
+
+// ---- Operations --------------------------------------------------------------------------------
+
+bool goesIntoDataFork(FileReference file, const std::int16_t* id) {
+  return id ? *id == movieInDataFork : FileRefIsDataFork(file);
+}
+
+ErrorCode addResource(MovieRecord& movie, FileReference file, std::int16_t* id,
+                      ConstCountedText name) {
+  const bool inDataFork = goesIntoDataFork(file, id);
+  const ErrorCode error = addMovieTo(file, movie.self, id, name);
+  if (error || inDataFork) return error;
+  OwnedHandle locator;
+  return inTurn([&] { return FileRefToLocator(file, locator.place()); },
+                [&] { return MovieSetDefaultDataRef(movie.self, locator, fileReferenceType); },
+                [&] { return MovieClearChanged(movie.self); });
+}
+
 ErrorCode updateResource(MovieRecord& movie, FileReference file, std::int16_t id,
                          ConstCountedText name) {
-  const ErrorCode error = id == movieInDataFork
-                              ? saveInDataFork(movie.self, file, &DataForkSaver::replace)
-                              : rewriteResource(movie.self, file, id, name);
+  const ErrorCode error = rewrite(movie.self, file, id, name);
   return error ? error : MovieClearChanged(movie.self);
 }
 
@@ -204,4 +260,16 @@ constexpr Implementation operations[] = {
 const OperationList savingOperations{operations};
 
 }  // namespace
+
+ErrorCode addMovieTo(FileReference file, Movie movie, std::int16_t* id, ConstCountedText name) {
+  if (goesIntoDataFork(file, id)) return saveInDataFork(movie, file);
+  return FileRefIsDataFork(file) ? resourceNotAddedError : addAsResource(movie, file, id, name);
+}
+
+ErrorCode putMovieInto(FileReference file, Movie movie, std::int16_t* place) {
+  const std::int16_t present = placeOfFirstMovie(file);
+  if (present == 0) return addMovieTo(file, movie, place, nullptr);
+  *place = present;
+  return rewrite(movie, file, present, nullptr);
+}
 }  // namespace lumenfold

@@ -2,6 +2,8 @@
 
 #include <lumenfold/data_handlers.h>
 
+#include <ranges>
+
 #include "components/answers.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/steps.h"
@@ -36,6 +38,31 @@ ErrorCode findMovieAtom(const ByteSource& source, TopLevelAtom* out) {
   if (const ErrorCode error = walkTopLevel(source, &top, isMovie)) return error;
   if (top.atoms.empty() || !isMovie(top.atoms.back())) return noMovieFoundError;
   *out = top.atoms.back();
+  return noError;
+}
+
+std::vector<TopLevelAtom> roomsForMovies(const TopLevel& top) {
+  std::vector<TopLevelAtom> rooms;
+  const auto isFree = [](const AtomHeader& atom) {
+    return atom.type == freeAtom || (atom.type == mediaDataAtom && atom.size == atomHeaderSize);
+  };
+  std::int32_t endOfFree = -1;
+  for (const TopLevelAtom& atom : top.atoms) {
+    if (!isFree(atom)) {
+      if (atom.type == movieResourceType) rooms.push_back(atom);
+      continue;
+    }
+    if (endOfFree != atom.offset) rooms.push_back({{0, freeAtom}, atom.offset});
+    rooms.back().size += atom.size;
+    endOfFree = atom.offset + static_cast<std::int32_t>(atom.size);
+  }
+  return rooms;
+}
+
+ErrorCode retireMovies(const TopLevel& top, const AtomHeaderWriter& write, std::int32_t except) {
+  for (const TopLevelAtom& atom : top.atoms | std::views::reverse)
+    if (atom.type == movieResourceType && atom.offset != except)
+      if (const ErrorCode error = write({{atom.size, freeAtom}, atom.offset})) return error;
   return noError;
 }
 

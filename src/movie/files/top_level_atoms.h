@@ -1,7 +1,7 @@
 // A movie file's data fork is a run of atoms:
 //
 //   mdat   samples. With size 0 it reaches to the fork's end, so that more can be appended
-//   moov   a movie; the first one is the fork's
+//   moov   a movie. It is the fork's only one; of several, the first counts
 //   free   room that a movie has left
 #pragma once
 
@@ -19,5 +19,15 @@ ErrorCode sourceOfDataHandler(InstanceReference handler, ByteSource* out);
 
 /// The first one; noMovieFoundError when there is none.
 ErrorCode findMovieAtom(const ByteSource& source, TopLevelAtom* out);
+
+/// Where a movie can be written: each movie that is there, and the free atoms. Neighbouring ones
+/// are one room, with the empty atoms for samples between them.
+std::vector<TopLevelAtom> roomsForMovies(const TopLevel& top);
+
+/// Frees the room of all movies, except one that was written at an offset. The new movie must be
+/// whole: it is the fork's when the first of the others goes, which is the last step.
+using AtomHeaderWriter = std::function<ErrorCode(const TopLevelAtom&)>;
+ErrorCode retireMovies(const TopLevel& top, const AtomHeaderWriter& write,
+                       std::int32_t except = -1);
 
 }  // namespace lumenfold

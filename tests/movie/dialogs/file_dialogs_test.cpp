@@ -126,5 +126,37 @@ TEST_F(MovieFileDialogs, TheClassicExportDialogSavesATrackThatStandsAlone) {
   EXPECT_EQ(sampleAt(MovieGetTrackByIndex(saved, 1), 0), frameBytes({}, 0));
 }
 
+TEST_F(MovieFileDialogs, NothingOfAFilmIsLeftThatThePersonReplaces) {
+  const FileSpec file = folder.spec("old.mov");
+  constexpr TestVideo added = {.frames = 4, .blue = 7};
+  const auto lastFrame = [&] {
+    const OwnedMovie movie = openMovie(file);
+    return sampleAt(MovieGetTrackByIndex(movie, MovieGetTrackCount(movie)), 180);
+  };
+  for (const bool needsItsFile : {false, true}) {
+    for (const int choice : {1, 2}) {
+      SCOPED_TRACE(testing::Message() << needsItsFile << choice);
+      {
+        FileMovie old(file, 0);
+        addVideoTrack(old);
+        old.save(128);
+      }
+      const MemoryMovie another;
+      const OwnedMovie opened = needsItsFile ? openMovie(file) : OwnedMovie();
+      const Movie movie = opened ? Movie(opened) : Movie(another);
+      addVideoTrack(movie, added);
+      std::int16_t id = 0;
+      user.type(folder.path("old.mov")).key(VK_RETURN).key(VK_RETURN);
+      EXPECT_EQ(user.during([&] {
+        return MovieConvertToFile(movie, nullptr, nullptr, 0, 0, 0, &id, exchangeAskingUser,
+                                  choice);
+      }),
+                0);
+      EXPECT_EQ(lastFrame(), frameBytes(added, 3));
+      EXPECT_EQ(MovieGetTrackCount(openMovie(file)), needsItsFile ? 2 : 1);
+    }
+  }
+}
+
 }  // namespace
 }  // namespace lumenfold

@@ -179,6 +179,16 @@ TEST_F(Exchange, AMovieIsConvertedToAFile) {
   ASSERT_EQ(convert(output, 0, exportAsMovie), 0);
   EXPECT_EQ(plain::top(folder.read("out.mov")).outline(), "moov mdat");
   EXPECT_EQ(MovieGetTrackCount(openMovie(output)), 2);
+  FileSpec to = output;
+  std::int16_t id = 0;
+  ASSERT_EQ(MovieConvertToFile(movie, nullptr, &to, 0, 0, 0, &id, createDeletingFirst, 1), 0);
+  EXPECT_EQ(id, 128);
+  EXPECT_TRUE(MovieHasChanged(movie));
+  OwnedHandle newSamplesGoTo;
+  FileSpec samples;
+  MovieGetDefaultDataRef(movie, newSamplesGoTo.place(), nullptr);
+  ResolveFileReference(newSamplesGoTo, nullptr, 0, &samples, nullptr);
+  EXPECT_EQ(samples.path(), own.path());
   ASSERT_EQ(convert(output, 0, exportAsSelfContainedMovie, sound), 0);
   EXPECT_EQ((plain::top(folder.read("out.mov")) / "mdat").payload, soundBytes(0, 8000));
 

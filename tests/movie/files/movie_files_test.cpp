@@ -203,7 +203,7 @@ TEST_F(MovieFiles, AnUpdateInTheDataForkUsesTheRoomThatThereIs) {
   const std::pair<std::size_t, const char*> steps[] = {{100, "mdat moov mdat"},
                                                        {92, "mdat moov free mdat"},
                                                        {88, "mdat free free mdat moov mdat"},
-                                                       {10, "mdat moov free free mdat moov mdat"}};
+                                                       {10, "mdat moov free free mdat"}};
   for (const auto& [size, atoms] : steps) {
     setNote(made, size);
     ASSERT_EQ(MovieFileUpdateResource(made, file, movieInDataFork, nullptr), 0);
@@ -214,6 +214,48 @@ TEST_F(MovieFiles, AnUpdateInTheDataForkUsesTheRoomThatThereIs) {
   EXPECT_EQ(MovieFileAddResource(made, file, &id, nullptr), resourceNotAddedError);
   EXPECT_EQ(MovieWriteAtomsToDataFork(made, file, 0, 1100), diskFullError);
   MovieFileClose(file);
+}
+
+TEST_F(MovieFiles, AFailedUpdateLeavesAWholeMovie) {
+  bool failed = true;
+  for (int call = 1; failed; ++call) {
+    FileMovie made(spec);
+    fill(made);
+    setNote(made, 100);
+    made.save();
+    setNote(made, 50);  // it fits where the old one is
+    const FileReference file = openForWriting();
+    platform::failFileCall(call, EIO);
+    const ErrorCode error = MovieFileUpdateResource(made, file, movieInDataFork, nullptr);
+    failed = platform::stopFailingFileCalls();
+    MovieFileClose(file);
+    const OwnedMovie movie = openMovie(spec);
+    expectFilled(movie);
+    EXPECT_TRUE(noteSize(movie) == 50 || (error && noteSize(movie) == 100)) << call;
+  }
+}
+
+TEST_F(MovieFiles, AFileStaysSmallWhenItsMovieGrowsAndIsSavedOften) {
+  const auto saveEachEntry = [&](auto save) {
+    FileMovie made(spec);
+    made.save();
+    const FileReference file = openForWriting();
+    constexpr int entries = 200, entrySize = 60;
+    for (int entry = 1; entry <= entries; ++entry) {
+      setNote(made, entry * entrySize);
+      ASSERT_EQ(save(made, file), 0);
+    }
+    MovieFileClose(file);
+    EXPECT_EQ(noteSize(openMovie(spec)), entries * entrySize);
+    EXPECT_LT(folder.read("a.mov").size(), 5 * entries * entrySize);
+  };
+  saveEachEntry([](Movie movie, FileReference file) {
+    return MovieFileUpdateResource(movie, file, movieInDataFork, nullptr);
+  });
+  saveEachEntry([](Movie movie, FileReference file) {
+    std::int16_t id = movieInDataFork;
+    return MovieFileAddResource(movie, file, &id, nullptr);
+  });
 }
 
 TEST_F(MovieFiles, AWriterWhoseBufferCannotGrowPassesItsBytesOn) {

@@ -1,0 +1,16 @@
+// Putting a movie into a file without the effects that saving has on the movie: it stays changed,
+// and its new samples go where they went before.
+#pragma once
+
+#include <lumenfold/movie_files.h>
+
+namespace lumenfold {
+
+/// As MovieFileAddResource.
+ErrorCode addMovieTo(FileReference file, Movie movie, std::int16_t* id, ConstCountedText name);
+
+/// In the place of the movie with which the file opens. `place` comes in with the one for a file
+/// that has no movie yet, movieInDataFork or 0, and goes out with the movie's.
+ErrorCode putMovieInto(FileReference file, Movie movie, std::int16_t* place);
+
+}  // namespace lumenfold
