@@ -74,7 +74,7 @@ inline constexpr Operation<0x18, 34, TimerTask*(TimerTask*)> InstallTimerTask;
 /// For a task that its own procedure primes again: each delay counts from the moment when the task
 /// was due, however late it ran.
 inline constexpr Operation<0x18, 35, TimerTask*(TimerTask*)> InstallDriftFreeTimerTask;
-/// A positive delay is in milliseconds, a negative one in microseconds.
+/// A positive delay is in milliseconds, a negative one in microseconds. The task never runs early.
 inline constexpr Operation<0x18, 37, void(TimerTask*, std::int32_t delay)> PrimeTimerTask;
 /// Does not wait for a procedure that runs just now.
 inline constexpr Operation<0x18, 38, void(TimerTask*)> RemoveTimerTask;

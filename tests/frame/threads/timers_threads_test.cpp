@@ -86,8 +86,8 @@ TEST(Timers, NeverRunEarlyAndLeaveTimeForServiceTasks) {
   Runs runs;
   NotingTask often(runs, 1), other(runs, 2);
   for (NotingTask* each : {&often, &other}) InstallTimerTask(each);
-  static ServiceTask serviceTask{
-      nullptr, 0, [](Word served) { ++*fromWord<std::atomic<int>*>(served); }, 0};
+  static ServiceTask serviceTask{nullptr, 0,
+                                 [](Word served) { ++*fromWord<std::atomic<int>*>(served); }, 0};
   static std::atomic<int> served;
   served = 0;
   serviceTask.argument = toWord(&served);

@@ -143,8 +143,8 @@ TEST_F(Callbacks, WaitForATimeBehindTheEndUntilTheEndMoves) {
   schedule(atEnd, type, whenGoingForward, 500);
   schedule(behind, type, whenGoingForward, 600);
   for (const auto& [calls, time] : {std::pair(&inSlave, 250), std::pair(&inSlaveBehind, 300)})
-    TimeCallbackSchedule(TimeCallbackNew(slave, type), Calls::note, toWord(calls),
-                         whenGoingForward, time, 1000);
+    TimeCallbackSchedule(TimeCallbackNew(slave, type), Calls::note, toWord(calls), whenGoingForward,
+                         time, 1000);
   TimeBaseSetRate(slave, fixedOne / 2);
   TimeBaseSetRate(base, fixedOne);
   letTimePass(2000);
