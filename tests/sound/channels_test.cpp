@@ -39,9 +39,9 @@ TEST_F(Channels, PlayNotesAtTheirPitchForTheirTime) {
   const SoundFrames heard = heardAfter(3000);
   EXPECT_NEAR(pitchOf(part(heard, 0, 990)), 440, 0.44);
   EXPECT_NEAR(pitchOf(part(heard, 1510, 2490)), 880, 0.88);
-  const auto rest = part(heard, 1150, 1490);  // a ring and a tone buffer were under way
+  const auto rest = part(heard, 1001, 1499);
   EXPECT_EQ(std::count(rest.begin(), rest.end(), platform::StereoFrame{}), std::ssize(rest));
-  EXPECT_NEAR(heard.size(), 22050 * 2.55, 22050 * 0.06);
+  EXPECT_NEAR(heard.size(), 22050 * 2.5, 3);
   const auto power = [](auto frames) {
     double sum = 0;
     for (const auto frame : frames) sum += std::pow(frame.left, 2);
@@ -81,7 +81,7 @@ TEST_F(Channels, LoopASampleWhileItsNoteIsHeld) {
   SoundSamples expected = attack;
   while (expected.size() + tail.size() < 2 * heard.size()) expected = expected + loop;
   EXPECT_EQ(heard, framesOf(expected + tail));
-  EXPECT_NEAR(heard.size(), 4410 + 900, 500);
+  EXPECT_NEAR(heard.size(), 4410 + 50 + 70, 50);  // to the loop's end, and its tail
 
   sound.header.loopEnd = 0xFFFFFFFF;  // ends with the sound
   channel.queueTogether({{installSoundCommand, 0, toWord(&sound)}, {timedNoteCommand, 100, 72}});
@@ -108,7 +108,7 @@ TEST_F(Channels, KeepTheirNoteAndCountdownWhileOtherCommandsRunAtOnce) {
   second.queue(countdownCommand, 1, 77);
   letTimePass(100);
   first.now(setAmplitudeCommand, 255);
-  EXPECT_NEAR(heardAfter(900).size(), 22050 * 0.26, 22050 * 0.06);
+  EXPECT_NEAR(heardAfter(900).size(), 4410, 3);
 }
 
 TEST_F(Channels, ChangeRateAndPitch) {

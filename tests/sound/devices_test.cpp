@@ -178,6 +178,57 @@ TEST_P(EitherDevice, StartsAScheduledSoundAtItsTimeOnAClockThatKeepsStep) {
   EXPECT_EQ(channel.callbacks, std::vector<std::int16_t>{7});
 }
 
+TEST_P(EitherDevice, StartsEachOfAQueueOfScheduledSoundsAtItsTime) {
+  const SoundSamples noise = soundNoise(2 * 2205);
+  TestChannel channel;
+  InstanceReference clock = 0;
+  channel.now(switchClockCommand, 1);
+  channel.now(getClockCommand, 0, &clock);
+  letTimePass(500);
+  const platform::SoundListener afterwards;
+  ScaledTime start;
+  ClockGetTime(clock, &start);
+  std::vector<ScheduledSound> sounds;
+  for (const int milliseconds : {1000, 2000, 2100, 2777}) {
+    sounds.push_back({soundHeaderFor(noise, 2), scheduledAtTime});
+    sounds.back().startTime = {start.value + milliseconds * 1000, start.scale, start.base};
+  }
+  channel.now(pauseQueueCommand);
+  for (const ScheduledSound& sound : sounds) channel.queue(playScheduledCommand, 0, &sound);
+  channel.now(resumeQueueCommand);
+  letTimePass(4000);
+  const SoundFrames heard = afterwards.heard(), whole = framesOf(noise);
+  for (const ScheduledSound& sound : sounds) {
+    const auto due = (sound.startTime.value - start.value) * 22050 / 1'000'000;
+    const auto found = std::search(heard.begin() + due - 1000, heard.end(), whole.begin() + 10,
+                                   whole.begin() + 50);
+    EXPECT_NEAR(found - heard.begin() - 10, due, 3);
+  }
+}
+
+TEST_P(EitherDevice, BeatsTimeThatNothingAddsUpTo) {
+  const SoundSamples tick(1103, 100), other(22050 * 12, 1);
+  const auto sound = soundHeaderFor(tick, 1), background = soundHeaderFor(other, 1);
+  for (const bool alone : {true, false}) {
+    const platform::SoundListener metronome;
+    TestChannel channel, second;
+    if (!alone) second.queue(playSoundCommand, 0, &background);
+    channel.now(pauseQueueCommand);
+    for (int beat = 0; beat < 20; ++beat) {
+      channel.queue(playSoundCommand, 0, &sound);
+      channel.queue(waitCommand, 900);
+    }
+    channel.now(resumeQueueCommand);
+    letTimePass(11'000);
+    const SoundFrames heard = SoundFrames(1) + metronome.heard();
+    std::vector<std::ptrdiff_t> beats;
+    for (std::size_t i = 1; i < heard.size(); ++i)
+      if (heard[i].left >= 100 && heard[i - 1].left < 100) beats.push_back(i);
+    ASSERT_EQ(beats.size(), 20u);
+    EXPECT_NEAR(beats.back() - beats.front(), 19 * (1103 + 22050 * 0.45), 1);
+  }
+}
+
 TEST_P(EitherDevice, HasAClockThatKeepsStepThroughEverySound) {
   const SoundSamples noise = soundNoise(60 * 22050);
   auto sound = soundHeaderFor(noise, 1);

@@ -56,8 +56,8 @@ TEST_F(SoundResources, PlayNotesOnAChannelWithoutASynthesizer) {
   EXPECT_TRUE(channel.callbacks.empty());
   EXPECT_EQ(PlaySoundResource(channel, tune, false), noError);
   EXPECT_EQ(channel.callbacks.size(), 2u);
-  const SoundFrames heard = heardAfter(0);
-  EXPECT_NEAR(heard.size(), 22050, 100);
+  const SoundFrames heard = heardAfter(100);
+  EXPECT_NEAR(heard.size(), 22050, 3);
   EXPECT_NEAR(pitchOf(std::span(heard).first(10000)), 440, 0.44);
 }
 

@@ -79,6 +79,7 @@ void Mixer::release(MixerSource& source) {
   dropFrames(source);
   releaseClock(source);
   source.setState(State::removed);
+  source.alarm = {};
   if (source.head) CloseComponentInstance(std::exchange(source.head, 0));
 }
 
@@ -190,8 +191,11 @@ std::int32_t Mixer::setSourceBuffer(SoundSourceId id, SourceBufferRequest* reque
   if (!source) return badSoundChannelError;
   source->setState(State::idle);
   source->request = request;
-  const bool continues = request->description.flags & soundContinues;
-  if (!continues && source != completing_ && source->head) SoundStopSources(source->head, 1, &id);
+  const std::uint32_t flags = request->description.flags;
+  const bool continues = flags & soundContinues,
+             followsAtOnce = source == completing_ && !(flags & soundHasStartTime);
+  // After a pause, a sound begins with a chain that remembers nothing.
+  if (!continues && !followsAtOnce && source->head) SoundStopSources(source->head, 1, &id);
   const std::int64_t late = continues ? source->framesToSkip : 0;
   dropFrames(*source);
   source->framesToSkip = late;
@@ -305,6 +309,16 @@ std::int32_t Mixer::insertFilter(MixerSource& source, const PreMixFilter& wanted
   return noError;
 }
 
+/// Parts of frames are kept for the next alarm, so that they never add up.
+void Mixer::setAlarm(MixerSource& source, const SoundAlarm& alarm) const {
+  constexpr std::uint64_t unit = std::uint64_t{1'000'000} << 16;
+  source.alarm = alarm;
+  const std::uint64_t time =
+      std::uint64_t{alarm.microseconds} * format_.sampleRate + source.partOfFrame;
+  source.framesToAlarm = std::max<std::int64_t>(static_cast<std::int64_t>(time / unit), 1);
+  source.partOfFrame = time % unit;
+}
+
 std::int32_t Mixer::setInfo(SoundSourceId id, FourCharacterCode info, Word value) {
   if (info == soundAheadInfo) {
     microsecondsAhead_ = value;
@@ -327,6 +341,12 @@ std::int32_t Mixer::setInfo(SoundSourceId id, FourCharacterCode info, Word value
     case soundGivenClockInfo:
       if (value) return useClock(*source, fromWord<InstanceReference>(value));
       releaseClock(*source);
+      return noError;
+    case soundAlarmInfo:
+      if (value)
+        setAlarm(*source, *fromWord<const SoundAlarm*>(value));
+      else
+        source->alarm = {};
       return noError;
     case soundPreMixFilterInfo:
       return insertFilter(*source, *fromWord<const PreMixFilter*>(value));

@@ -16,10 +16,23 @@ namespace lumenfold {
 /// device pulls ahead, and sources that start at a time must not depend on how far.
 inline constexpr FourCharacterCode soundAheadInfo = "ahed"_4cc;
 
+/// Of a device: whether its mixer is pulled, or what it has pulled is still heard.
+inline constexpr FourCharacterCode soundIsHeardInfo = "hear"_4cc;
+
 /// A flag of what is played: it continues the request before. What that was too short to leave out,
 /// having started late, is left out of this; and if that was stopped, so is what is still heard of
 /// it.
 inline constexpr std::uint32_t soundContinues = 0x200;
+
+/// For one source: a SoundAlarm, which the mixer copies, or null to take it back. It rings when so
+/// much more of the source's time has been mixed, silence included, and only once. What it starts
+/// is heard from that very place on.
+inline constexpr FourCharacterCode soundAlarmInfo = "alrm"_4cc;
+struct SoundAlarm {
+  std::uint32_t microseconds = 0;
+  void (*ring)(Word owner) = nullptr;
+  Word owner = 0;
+};
 
 /// Its address is its id.
 struct MixerSource {
@@ -43,7 +56,12 @@ struct MixerSource {
   std::int64_t framesToSkip = 0;               // when it has passed
   std::int64_t stoppedAt = 0, heardUntil = 0;  // by the clock
 
+  SoundAlarm alarm;
+  std::int64_t framesToAlarm = 0;
+  std::uint64_t partOfFrame = 0;  // what the alarms so far were short of whole frames
+
   void setState(State both) { state = nextState = both; }
+  bool hasAlarm() const { return alarm.ring != nullptr; }
   void setVolumes(mixing::Volumes);
   bool hasFrames() const { return state == State::playing && current && current->frameCount > 0; }
   bool hasFramesOf(int sampleBytes) const {
@@ -79,6 +97,7 @@ class Mixer {
   std::int32_t fitChain(MixerSource&, SoundBufferDescription input);
   std::int32_t play(MixerSource&, SourceBufferRequest&, std::uint32_t actions);
   std::int32_t insertFilter(MixerSource&, const PreMixFilter&);
+  void setAlarm(MixerSource&, const SoundAlarm&) const;
   void setRate(SampleRate);
 
   std::int32_t openClock(MixerSource&);
@@ -90,6 +109,10 @@ class Mixer {
   void stepClock();
   bool fetch(MixerSource&);
   void complete(MixerSource&);
+  void startHere(MixerSource&);
+  std::int32_t stretchOf(const MixerSource&, int sampleBytes, std::int32_t most) const;
+  void spend(MixerSource&, std::int32_t frames);
+  void ringIfDue(MixerSource&);
   void fetchAll();
   MixerSource* loneSource(int sampleBytes) const;
   bool passThrough(int sampleBytes);
@@ -103,10 +126,12 @@ class Mixer {
   const MixerSource* passedThrough_ = nullptr;  // whose own samples the answer points at
   const MixerSource* completing_ = nullptr;     // what it plays next follows without a gap
   bool pulling_ = false, pulledBefore_ = false;
+  std::int32_t place_ = 0;  // in the pull: what the sources start now is heard from there on
 
   InstanceReference clock_ = 0;
   bool ownsClock_ = false, clockFollowsHardware_ = false;
   Word microsecondsAhead_ = 0;
+  ScaledTime pullHeardAt_ = {};   // by the clock: its first frame
   std::int64_t pulledUntil_ = 0;  // by the clock: when all will have been heard
 
   // Room for one pull, in stereo

@@ -27,6 +27,7 @@ std::int32_t Mixer::nextBuffer(SoundBufferDescription** out) {
   passedThrough_ = nullptr;
   answer_.frameCount = 0;
   answer_.channelCount = 0;
+  place_ = 0;
   if (clock_) stepClock();
   pulledBefore_ = true;
 
@@ -46,7 +47,7 @@ std::int32_t Mixer::nextBuffer(SoundBufferDescription** out) {
 }
 
 void Mixer::stepClock() {
-  ScaledTime now = {};
+  ScaledTime& now = pullHeardAt_;
   ClockGetTime(clock_, &now);
   now.value += rescale(static_cast<std::int64_t>(microsecondsAhead_), 1'000'000, now.scale);
   if (ownsClock_)
@@ -75,8 +76,18 @@ void Mixer::complete(MixerSource& source) {
     source.request = nullptr;
   }
   completing_ = before;
-  // Its lead-in has just been reckoned, and there may be no other pull if this one stays empty.
-  if (source.state == State::scheduled) source.setState(State::playing);
+  startHere(source);
+}
+
+/// What was scheduled during the pull doesn't wait for the next: there may be none if this one
+/// stays empty.
+void Mixer::startHere(MixerSource& source) {
+  if (source.state != State::scheduled) return;
+  ScaledTime now = pullHeardAt_;
+  now.value +=
+      rescale(std::int64_t{place_} << 16, static_cast<TimeScale>(format_.sampleRate), now.scale);
+  reckonLeadIn(source, now);
+  source.setState(State::playing);
 }
 
 bool Mixer::fetch(MixerSource& source) {
@@ -102,11 +113,40 @@ void Mixer::fetchAll() {
   for (std::size_t i = 0; i < sources_.size(); ++i) fetch(*sources_[i]);
 }
 
+// ---- Alarms ------------------------------------------------------------------------------------
+
+/// How many frames a source takes of the mix from here on, at most, before something changes. While
+/// an alarm is set it takes silence when it has no sound.
+std::int32_t Mixer::stretchOf(const MixerSource& source, int sampleBytes, std::int32_t most) const {
+  const bool sounds = source.hasFrames();
+  if (!sounds && !source.hasAlarm()) return 0;
+  const bool inBytes = sounds ? sampleBytesOf(*source.current) == oneByte
+                              : format_.sampleSize == 8 || source.builtFor.sampleSize == 8;
+  if (inBytes != (sampleBytes == oneByte)) return 0;
+  if (sounds) most = std::min(most, source.current->frameCount);
+  if (source.hasAlarm())
+    most = static_cast<std::int32_t>(std::min<std::int64_t>(most, source.framesToAlarm));
+  return most;
+}
+
+void Mixer::spend(MixerSource& source, std::int32_t frames) {
+  if (source.hasFrames()) consume(*source.current, frames);
+  if (source.hasAlarm()) source.framesToAlarm -= frames;
+}
+
+void Mixer::ringIfDue(MixerSource& source) {
+  if (!source.hasAlarm() || source.framesToAlarm > 0) return;
+  const SoundAlarm alarm = std::exchange(source.alarm, {});
+  alarm.ring(alarm.owner);
+  startHere(source);
+}
+
 // ---- Without mixing ----------------------------------------------------------------------------
 
 MixerSource* Mixer::loneSource(int sampleBytes) const {
   MixerSource* found = nullptr;
   for (const auto& source : sources_) {
+    if (source->hasAlarm()) return nullptr;
     if (!source->hasFramesOf(sampleBytes)) continue;
     if (found) return nullptr;
     found = source.get();
@@ -136,33 +176,35 @@ bool Mixer::passThrough(int sampleBytes) {
 /// The mix is mono unless something makes its sides differ.
 void Mixer::mixBytes() {
   answer_.buffer = bytes_.data();
-  std::int32_t mixed = 0;
   bool sidesDiffer = false;
-  while (mixed < format_.frameCount) {
+  while (place_ < format_.frameCount) {
     fetchAll();
-    if (mixed == 0 && format_.sampleSize == 8 && passThrough(oneByte)) return;
+    if (place_ == 0 && format_.sampleSize == 8 && passThrough(oneByte)) return;
     std::int32_t frames = 0;
+    for (const auto& source : sources_)
+      if (const auto own =
+              stretchOf(*source, oneByte, frames ? frames : format_.frameCount - place_))
+        frames = own;
+    if (frames == 0) break;
     byteSources_.clear();
     for (const int channels : {1, 2}) {
       for (const auto& source : sources_) {
         if (!source->hasFramesOf(oneByte) || channelsOf(*source->current) != channels) continue;
-        frames =
-            std::min(frames ? frames : format_.frameCount - mixed, source->current->frameCount);
         if (!source->current->buffer) continue;
         byteSources_.push_back({samplesOf(*source->current), channels, &source->tables});
         sidesDiffer |= channels == 2 || source->volumes.left != source->volumes.right;
       }
     }
-    if (frames == 0) break;
-    mixing::mixBytes(byteSources_, stereoFrames(bytes_, mixed, frames));
+    mixing::mixBytes(byteSources_, stereoFrames(bytes_, place_, frames));
     for (const auto& source : sources_)
-      if (source->hasFramesOf(oneByte)) consume(*source->current, frames);
-    mixed += frames;
+      if (stretchOf(*source, oneByte, frames) > 0) spend(*source, frames);
+    place_ += frames;
+    for (std::size_t i = 0; i < sources_.size(); ++i) ringIfDue(*sources_[i]);
   }
-  if (mixed == 0) return;
-  answer_.frameCount = mixed;
+  if (place_ == 0) return;
+  answer_.frameCount = place_;
   answer_.channelCount = sidesDiffer && channelsOf(format_) == 2 ? 2 : 1;
-  if (answer_.channelCount == 1) mixing::foldToMono(stereoFrames(bytes_, 0, mixed));
+  if (answer_.channelCount == 1) mixing::foldToMono(stereoFrames(bytes_, 0, place_));
 }
 
 void Mixer::mixWords() {
@@ -172,18 +214,19 @@ void Mixer::mixWords() {
   std::fill(sums_.begin() + 2 * mixed, sums_.end(), 0);
   for (std::size_t i = 0; i < sources_.size(); ++i) {
     MixerSource& source = *sources_[i];
-    if (!source.hasFramesOf(twoBytes)) continue;
-    std::int32_t added = 0;
-    while (added < format_.frameCount && fetch(source) && source.hasFramesOf(twoBytes)) {
-      SoundBufferDescription& sound = *source.current;
-      const std::int32_t frames = std::min(format_.frameCount - added, sound.frameCount);
-      if (sound.buffer)
-        mixing::addWords(sound.buffer, channelsOf(sound), source.volumes,
-                         stereoFrames(sums_, added, frames));
-      consume(sound, frames);
-      added += frames;
+    if (stretchOf(source, twoBytes, 1) == 0) continue;
+    for (place_ = 0; place_ < format_.frameCount;) {
+      fetch(source);
+      const std::int32_t frames = stretchOf(source, twoBytes, format_.frameCount - place_);
+      if (frames == 0) break;
+      if (source.hasFrames() && source.current->buffer)
+        mixing::addWords(source.current->buffer, channelsOf(*source.current), source.volumes,
+                         stereoFrames(sums_, place_, frames));
+      spend(source, frames);
+      place_ += frames;
+      ringIfDue(source);
     }
-    mixed = std::max(mixed, added);
+    mixed = std::max(mixed, place_);
   }
   mixing::clampSums(stereoFrames(sums_, 0, mixed), channelsOf(format_), words_.data());
   answer_.buffer = words_.data();

@@ -1,5 +1,6 @@
 // The inside of a sound channel. Its commands run on the client's thread, on the feeding thread
-// when a sound ends, and on the timer thread when a duration does: always under the sound lock.
+// when a sound or a duration ends, and on the timer thread when a wait ends that nothing was heard
+// before: always under the sound lock.
 #pragma once
 
 #include <lumenfold/errors.h>
@@ -33,9 +34,12 @@ struct ChannelPlaybackState {
     buffer,
   };
 
+  /// Of a note, rest or wait. The mixer counts it while anything is heard; else it is a timer task.
   struct Timer : TimerTask {
     ChannelPlaybackState* owner;
-    bool runs, endsNote;
+    bool runs, countedInMix, endsNote;
+    std::uint64_t end;  // of the last one that was a task, in microseconds of the clock
+    bool goesOn;        // from there, and not from the present moment
   };
 
   /// What the note and wave table synthesizers play from.
@@ -95,6 +99,7 @@ struct ChannelPlaybackState {
   ErrorCode quiet();
   void startTimer(std::int16_t halfMilliseconds);
   void cancelTimer();
+  bool isAnythingHeard() const;
   std::uint16_t effectiveLeft() const;
   std::uint16_t effectiveRight() const;
 

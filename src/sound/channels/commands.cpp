@@ -1,8 +1,10 @@
 // What each command does. Those that play are in playing.cpp and notes.cpp.
 
+#include <lumenfold/platform/clock.h>
 #include <lumenfold/sound_output.h>
 
 #include "frame/math/wide_math.h"
+#include "sound/chain/mixer.h"
 #include "sound/channels/channel.h"
 #include "sound/manager.h"
 
@@ -83,18 +85,30 @@ ErrorCode setRateMultiplier(Channel& state, std::uint32_t multiplier) {
 
 // ---- Time --------------------------------------------------------------------------------------
 
+/// A tone ends at once; a sampled note still has its tail.
 void releaseNote(Channel& state) {
-  if (state.playing == Playing::note) state.playing = Playing::releasedNote;
+  if (state.playing != Playing::note) return;
+  state.playing = Playing::releasedNote;
+  if (state.synthesizer == sampledSynthesizer) return;
+  SoundStopSources(state.device, 1, &state.source);
+  state.playing = Playing::nothing;
 }
 
-void durationEnds(TimerTask* task) {
+void durationEnds(Word channel) {
+  Channel& state = *fromWord<Channel*>(channel);
+  state.timer.runs = state.busy = state.waits = false;
+  if (state.timer.endsNote) releaseNote(state);
+  state.runQueue();
+}
+
+void timerTaskEnds(TimerTask* task) {
   const SoundLock lock;
   auto& timer = static_cast<Channel::Timer&>(*task);
-  if (!timer.runs || timer.flags & timerTaskArmed) return;  // cancelled or renewed meanwhile
-  Channel& state = *timer.owner;
-  timer.runs = state.busy = state.waits = false;
-  if (timer.endsNote) releaseNote(state);
-  state.runQueue();
+  const bool isRenewed = timer.countedInMix || timer.flags & timerTaskArmed;
+  if (!timer.runs || isRenewed) return;
+  timer.goesOn = true;
+  durationEnds(toWord(timer.owner));
+  timer.goesOn = false;
 }
 
 ErrorCode switchClock(Channel& state, std::int16_t on) {
@@ -164,16 +178,32 @@ ErrorCode Channel::setSynthesizer(std::int16_t kind) {
 
 void Channel::startTimer(std::int16_t halfMilliseconds) {
   cancelTimer();
-  timer.procedure = durationEnds;
   timer.owner = this;
   timer.runs = busy = true;
   timer.endsNote = channel.currentCommand.number == timedNoteCommand;
-  PrimeTimerTask(&timer, halfMilliseconds * -500);
+  const auto duration = static_cast<std::uint16_t>(halfMilliseconds) * 500u;
+  const SoundAlarm alarm = {duration, durationEnds, toWord(this)};
+  timer.countedInMix = (timer.endsNote || holdsRequests || isAnythingHeard()) &&
+                       setInfo(*this, soundAlarmInfo, toWord(&alarm)) == noError;
+  if (timer.countedInMix) return;
+  const std::uint64_t now = platform::clockMicroseconds();
+  timer.procedure = timerTaskEnds;
+  timer.end = (timer.goesOn ? timer.end : now) + duration;
+  PrimeTimerTask(&timer, -static_cast<std::int32_t>(std::max(timer.end, now) - now));
 }
 
 void Channel::cancelTimer() {
   waits = false;
-  if (std::exchange(timer.runs, false)) RemoveTimerTask(&timer);
+  if (!std::exchange(timer.runs, false)) return;
+  if (timer.countedInMix)
+    setInfo(*this, soundAlarmInfo, 0);
+  else
+    RemoveTimerTask(&timer);
+}
+
+bool Channel::isAnythingHeard() const {
+  std::uint16_t heard = 0;
+  return getInfo(*this, soundIsHeardInfo, &heard) == noError && heard != 0;
 }
 
 ErrorCode Channel::quiet() {

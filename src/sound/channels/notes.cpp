@@ -57,7 +57,6 @@ void shapeWave(Channel::Tone& tone) {
 
 bool generateTone(SourceBufferRequest** request) {
   Channel& state = senderOf(request);
-  if (state.playing == Playing::releasedNote) state.playing = Playing::nothing;
   if (state.playing != Playing::note) return false;
   Channel::Tone& tone = state.tone;
   if (tone.wantedTimbre != tone.timbre) shapeWave(tone);

@@ -3,6 +3,8 @@
 #include <lumenfold/sound_output.h>
 #include <lumenfold/time_bases.h>
 
+#include <cmath>
+
 #include "components/searching.h"
 #include "frame/memory.h"
 #include "frame/threads/threads.h"
@@ -17,7 +19,7 @@ namespace {
 using Keep = PlayableFormats::Keep;
 
 constexpr std::uint32_t forever = platform::WakeEvent::forever;
-constexpr std::uint64_t second = 1'000'000;  // in microseconds
+constexpr double second = 1'000'000;  // in microseconds
 constexpr std::uint16_t volumeSteps = 256;
 
 /// The one hardware answers for its headphones and its speaker too.
@@ -45,6 +47,8 @@ template <typename T>
 bool isAmong(const std::vector<T>& values, std::uint32_t value) {
   return std::find(values.begin(), values.end(), value) != values.end();
 }
+
+double presentTime() { return static_cast<double>(platform::clockMicroseconds()); }
 
 void changeFormat(DeviceSettings& settings, const OutputFormat& format) {
   if (std::exchange(settings.format, format) != format) settings.changed = true;
@@ -124,17 +128,17 @@ std::uint32_t OutputDevice::feed() {
   if (playsOut_ && !playOut()) return stream_->millisecondsToWait();
   if (!playing_) return forever;
   if (!stream_) {
-    if (platform::clockMicroseconds() >= silentUntil_) stream_ = openStream();
+    if (presentTime() >= silentUntil_) stream_ = openStream();
     if (!stream_) return playIntoNothing();
     applyVolume();
-    runsDryAt_ = platform::clockMicroseconds();
+    runsDryAt_ = presentTime();
   }
   const bool goesOn = clock_ && leaveOutLostTime();
   // A card that is faster than the clock has played more than that knows, but holds no more.
-  const std::uint64_t mostQueued = std::max(prepared_.bufferCount, 2u) * durationOf(widened_);
+  const double mostQueued = std::max(prepared_.bufferCount, 2u) * durationOf(widened_);
   while (playing_ && stream_->hasRoom())
     if (const auto samples = pull(); !samples.empty()) {
-      const std::uint64_t now = platform::clockMicroseconds();
+      const double now = presentTime();
       runsDryAt_ = std::min(std::max(runsDryAt_, now) + durationOf(samples), now + mostQueued);
       stream_->write(samples);
     }
@@ -149,8 +153,8 @@ std::uint32_t OutputDevice::feed() {
 /// While the process or the sound card stood still, a movie's picture has gone on with the clock.
 /// So does its sound: what nobody could hear is left out. True when the stream goes on after that.
 bool OutputDevice::leaveOutLostTime() {
-  constexpr std::uint64_t usualDelay = 100'000;  // of a busy machine
-  const std::uint64_t now = platform::clockMicroseconds();
+  constexpr double usualDelay = 100'000;  // of a busy machine
+  const double now = presentTime();
   if (now <= runsDryAt_ + usualDelay) return false;
   SoundClockHalt(clock_);  // it would make up for the loss as well
   if (!stream_->hasRoom()) return false;
@@ -164,8 +168,8 @@ bool OutputDevice::leaveOutLostTime() {
 std::span<const std::uint8_t> OutputDevice::pull() {
   startedInPull_ = false;
   SoundBufferDescription* mixed = nullptr;
-  if (const std::uint64_t now = platform::clockMicroseconds(); clock_)
-    SoundSetInfo(mixer_, 0, soundAheadInfo, std::max(runsDryAt_, now) - now);
+  if (const double now = presentTime(); clock_)
+    SoundSetInfo(mixer_, 0, soundAheadInfo, std::lrint(std::max(runsDryAt_, now) - now));
   if (SoundNextBuffer(mixer_, &mixed) != noError || !mixed || mixed->frameCount <= 0) {
     playing_ = startedInPull_;
     return {};
@@ -178,22 +182,24 @@ std::span<const std::uint8_t> OutputDevice::pull() {
   return {widened_.data(), 2 * frames};
 }
 
-std::size_t OutputDevice::bytesIn(std::uint64_t microseconds) const {
+std::size_t OutputDevice::bytesIn(double microseconds) const {
   const OutputFormat& format = prepared_.format;
-  return microseconds * format.framesPerSecond() / second * format.frameBytes();
+  return static_cast<std::size_t>(microseconds * format.framesPerSecond() / second) *
+         format.frameBytes();
 }
 
-std::uint64_t OutputDevice::durationOf(std::span<const std::uint8_t> samples) const {
+double OutputDevice::durationOf(std::span<const std::uint8_t> samples) const {
   const OutputFormat& format = prepared_.format;
-  return samples.size() * second / (format.frameBytes() * format.framesPerSecond());
+  return static_cast<double>(samples.size()) * second /
+         (format.frameBytes() * format.framesPerSecond());
 }
 
 /// Without hardware, sounds still take their time and end.
 std::uint32_t OutputDevice::playIntoNothing() {
-  const std::uint64_t now = platform::clockMicroseconds();
+  const double now = presentTime();
   if (now > silentUntil_ + durationOf(widened_)) silentUntil_ = now;  // more than a block late
   while (playing_ && silentUntil_ <= now) silentUntil_ += durationOf(pull());
-  return playing_ ? static_cast<std::uint32_t>((silentUntil_ - now + 999) / 1000) : forever;
+  return playing_ ? static_cast<std::uint32_t>(std::ceil((silentUntil_ - now) / 1000)) : forever;
 }
 
 /// True when no stream is left.
@@ -278,6 +284,8 @@ std::int32_t OutputDevice::getInfo(SoundSourceId source, FourCharacterCode info,
       return answer(value, settings().muted);
     case soundHardwareBusyInfo:
       return answer<std::uint16_t>(value, playing_);
+    case soundIsHeardInfo:
+      return answer<std::uint16_t>(value, playing_ || stream_);
     case soundVolumeStepsInfo:
       return answer(value, volumeSteps);
     case soundPlayableRatesInfo:
@@ -338,6 +346,9 @@ std::int32_t OutputDevice::setInfo(SoundSourceId source, FourCharacterCode info,
       return noError;
     case soundClockInfo:
       return switchClock(source, fromWord<std::uint8_t>(value) != 0);
+    case soundAlarmInfo:
+      if (value) play();
+      return SoundSetInfo(mixer_, source, info, value);
     default:
       return SoundSetInfo(mixer_, source, info, value);
   }

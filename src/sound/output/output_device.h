@@ -83,8 +83,9 @@ class OutputDevice {
   std::uint32_t feed();
   bool leaveOutLostTime();
   std::span<const std::uint8_t> pull();
-  std::uint64_t durationOf(std::span<const std::uint8_t> samples) const;  // in microseconds
-  std::size_t bytesIn(std::uint64_t microseconds) const;                  // of whole frames
+  /// In microseconds, with their parts: blocks add up to hours.
+  double durationOf(std::span<const std::uint8_t> samples) const;
+  std::size_t bytesIn(double microseconds) const;  // of whole frames
   std::uint32_t playIntoNothing();
   bool playOut();
 
@@ -102,8 +103,8 @@ class OutputDevice {
   bool playing_ = false;           // the mixer is to be pulled
   bool startedInPull_ = false;     // so an empty answer is not the end
   bool playsOut_ = false;          // the stream gets no more
-  std::uint64_t runsDryAt_ = 0;    // when the stream will have played what it has got
-  std::uint64_t silentUntil_ = 0;  // without a stream: when the last pull would have been played
+  double runsDryAt_ = 0;    // when the stream will have played what it has got
+  double silentUntil_ = 0;  // without a stream: when the last pull would have been played
   std::vector<std::uint8_t> widened_;
 };
 
