@@ -13,6 +13,8 @@ inline constexpr Operation<0x28, 25, void(CountedText to, const char* source)> C
 inline constexpr Operation<0x28, 26, std::int32_t(char* to, ConstCountedText source)>
     CountedToCStringCopy;
 /// A string written as a literal "pText" has the letter p where its length belongs: puts it right.
+/// The letter is the number 112, so of a longer literal only 112 characters count, here and
+/// wherever a literal is taken.
 inline constexpr Operation<0x28, 27, CountedText(CountedText)> FixCountedStringLiteral;
 /// The caller's.
 inline constexpr Operation<0x28, 2, Handle(ConstCountedText)> NewStringHandle;

@@ -107,7 +107,7 @@ std::int16_t compareTextPackedLengths(const void* a, const void* b, std::uint32_
 std::int16_t compareTextOrder(const void* a, const void* b, std::int16_t lengthOfA,
                               std::int16_t lengthOfB) {
   const std::string_view left = span(a, lengthOfA), right = span(b, lengthOfB);
-  const std::size_t common = std::min(left.size(), right.size()) & 0xFF;
+  const std::size_t common = std::min(left.size(), right.size());
   for (std::size_t i = 0; i < common; ++i) {
     const auto x = static_cast<std::uint8_t>(upperCase(left[i]));
     const auto y = static_cast<std::uint8_t>(upperCase(right[i]));
@@ -217,8 +217,9 @@ const OperationList textOperations{operations};
 std::string_view textOfLiteral(ConstCountedText text) {
   if (!text) return "";
   if (text[0] != literalMarker) return textOf(text);
+  // It may also be an ordinary text of as many characters: behind them is other memory.
   const auto* characters = reinterpret_cast<const char*>(text + 1);
-  return {characters, strnlen(characters, 255)};
+  return {characters, strnlen(characters, literalMarker)};
 }
 
 }  // namespace lumenfold

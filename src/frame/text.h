@@ -16,8 +16,8 @@ constexpr bool equalsIgnoringCase(std::string_view a, std::string_view b) {
                     [](char x, char y) { return upperCase(x) == upperCase(y); });
 }
 
-/// The text of a string that may be a "pText" literal, whose length nobody has counted yet.
-/// Empty for null.
+/// The text of a string that may be a "pText" literal, whose length nobody has counted yet: up to
+/// 112 characters, as many as the letter p says. Empty for null.
 std::string_view textOfLiteral(ConstCountedText text);
 
 }  // namespace lumenfold

@@ -56,6 +56,9 @@ TEST(Text, CountedAndZeroTerminatedStrings) {
   EXPECT_STREQ(copy, "abc");
 
   std::uint8_t literal[] = "pTitle", empty[] = "p", other[] = "\2ab";
+  CountedString longOne(std::string(112, 'x'));  // its length is the letter p, too
+  longOne.bytes[113] = '!';
+  EXPECT_EQ(FixCountedStringLiteral(longOne)[0], 112);
   EXPECT_EQ(FixCountedStringLiteral(literal)[0], 5);
   EXPECT_EQ(FixCountedStringLiteral(empty)[0], 0);
   EXPECT_EQ(FixCountedStringLiteral(other)[0], 2);
@@ -71,8 +74,16 @@ TEST(Text, Comparisons) {
   const struct {
     std::string a, b;
     int order, ignoringCase, exact;
-  } cases[] = {{"abc", "abd", -1, 1, -1}, {"ab", "abc", -1, 1, -1}, {"abc", "ABC", 0, 0, 1},
-               {"", "", 0, 0, 0},         {"b", "A", 1, 1, 1},      {"\xE9", "z", 1, 1, 1}};
+  } cases[] = {{"abc", "abd", -1, 1, -1},
+               {"ab", "abc", -1, 1, -1},
+               {"abc", "ABC", 0, 0, 1},
+               {"", "", 0, 0, 0},
+               {"b", "A", 1, 1, 1},
+               {"\xE9", "z", 1, 1, 1},
+               {std::string(254, 'x') + "a", std::string(254, 'x') + "b", -1, 1, -1}};
+  const std::string a(256, 'a'), b(256, 'b');
+  EXPECT_EQ(CompareTextOrder(a.data(), b.data(), 256, 256), -1);
+
   for (const auto& [a, b, order, ignoringCase, exact] : cases) {
     SCOPED_TRACE(a + " and " + b);
     const CountedString x(a), y(b);
@@ -91,9 +102,9 @@ TEST(Text, Comparisons) {
   }
   const std::uint8_t literal[] = "pAbc";
   EXPECT_TRUE(CountedStringsEqual(literal, CountedString("abc"), false, false));
-  const std::vector<std::uint8_t> endless(256, 'p');  // no zero: the text ends with its 256 bytes
+  const std::vector<std::uint8_t> endless(256, 'p');  // no zero: the text ends where p says
   EXPECT_TRUE(
-      CountedStringsEqual(endless.data(), CountedString(std::string(255, 'P')), false, false));
+      CountedStringsEqual(endless.data(), CountedString(std::string(112, 'P')), false, false));
 }
 
 TEST(Text, Numbers) {

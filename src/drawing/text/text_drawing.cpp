@@ -18,6 +18,7 @@
 #include "drawing/text/text_measures.h"
 #include "frame/hooks.h"
 #include "frame/operations.h"
+#include "frame/text.h"
 
 namespace lumenfold {
 namespace {
@@ -150,8 +151,8 @@ void drawThroughPort(const char* text, std::size_t count) {
 void drawCharacter(char character) { drawThroughPort(&character, 1); }
 
 void drawString(ConstCountedText string) {
-  const auto* text = reinterpret_cast<const char*>(string + 1);
-  drawThroughPort(text, string[0] == 'p' ? std::strlen(text) : string[0]);
+  const std::string_view text = textOfLiteral(string);
+  drawThroughPort(text.data(), text.size());
 }
 
 void drawText(const void* text, std::int16_t first, std::int16_t count) {

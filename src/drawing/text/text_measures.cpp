@@ -8,6 +8,7 @@
 #include "drawing/ports/ports.h"
 #include "drawing/text/fonts.h"
 #include "frame/operations.h"
+#include "frame/text.h"
 
 namespace lumenfold {
 namespace {
@@ -101,10 +102,9 @@ std::int16_t measureCharacter(char character) { return measureTextSpan(&characte
 std::int16_t measureStringWidth(ConstCountedText string) {
   const DrawingPort* port = currentPort();
   if (!port) return 0;
-  // A "pText" literal ends earlier than the letter p says.
-  const auto* text = reinterpret_cast<const char*>(string + 1);
-  const std::size_t length = string[0] == 'p' ? strnlen(text, 'p') : string[0];
-  return limited(textWidth(measuringContext(*port), *port, text, static_cast<int>(length)));
+  const std::string_view text = textOfLiteral(string);
+  return limited(
+      textWidth(measuringContext(*port), *port, text.data(), static_cast<int>(text.size())));
 }
 
 void getPortFontMetrics(FontInfo* out) {
