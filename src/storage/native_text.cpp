@@ -1,5 +1,6 @@
 #include "storage/native_text.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 
@@ -33,23 +34,25 @@ constexpr auto storedCodes = [] {
 
 }  // namespace
 
+char toNativeCharacter(char stored) {
+  const auto code = static_cast<std::uint8_t>(stored);
+  return code < 0x80 ? stored : static_cast<char>(nativeCodes[code - 0x80]);
+}
+
+char toStoredCharacter(char native) {
+  const auto code = static_cast<std::uint8_t>(native);
+  return code < 0x80 ? native : static_cast<char>(storedCodes[code - 0x80]);
+}
+
 std::string toNativeText(std::string_view stored, std::size_t room) {
   std::string native;
   native.reserve(stored.size());
   std::size_t spare = room > stored.size() ? room - stored.size() : 0;
-  const auto addWhileRoom = [&](std::size_t count, char c) {
-    for (; count > 0 && spare > 0; --count, --spare) native += c;
-  };
   for (const char c : stored) {
-    const auto code = static_cast<std::uint8_t>(c);
-    switch (code) {
-      case '&':
-        native += '&';
-        addWhileRoom(1, '&');
-        break;
+    switch (static_cast<std::uint8_t>(c)) {
       case ellipsis:
         native += '.';
-        addWhileRoom(2, '.');
+        for (int more = 2; more > 0 && spare > 0; --more, --spare) native += '.';
         break;
       case trademark:
         break;
@@ -61,21 +64,22 @@ std::string toNativeText(std::string_view stored, std::size_t room) {
         native += '\'';
         break;
       default:
-        native += code < 0x80 ? c : static_cast<char>(nativeCodes[code - 0x80]);
+        native += toNativeCharacter(c);
     }
   }
   return native;
 }
 
 std::string toStoredText(std::string_view native) {
-  std::string stored;
-  stored.reserve(native.size());
-  for (std::size_t i = 0; i < native.size(); ++i) {
-    const auto code = static_cast<std::uint8_t>(native[i]);
-    stored += code < 0x80 ? native[i] : static_cast<char>(storedCodes[code - 0x80u]);
-    if (code == '&' && i + 1 < native.size() && native[i + 1] == '&') ++i;
-  }
+  std::string stored(native);
+  std::ranges::transform(stored, stored.begin(), toStoredCharacter);
   return stored;
+}
+
+std::string literalLabel(std::string_view native) {
+  std::string label;
+  for (const char c : native) label.append(c == '&' ? 2 : 1, c);
+  return label;
 }
 
 }  // namespace lumenfold

@@ -8,13 +8,18 @@
 
 namespace lumenfold {
 
-/// Stored text as the native side takes it. An & is doubled, so that it is not taken for the mark
-/// of a shortcut, and an ellipsis becomes three dots, while the text may still grow: at most `room`
-/// bytes in all.
+/// An ellipsis becomes three dots, while the text may still grow: at most `room` bytes in all.
 std::string toNativeText(std::string_view stored,
                          std::size_t room = std::numeric_limits<std::size_t>::max());
 
-/// Native text as it is stored: && becomes & again.
 std::string toStoredText(std::string_view native);
+
+// One character, such as a menu item's key
+char toNativeCharacter(char stored);
+char toStoredCharacter(char native);
+
+/// Native text for a label that would take an & for the mark of a shortcut: menus, buttons and
+/// static texts of the system.
+std::string literalLabel(std::string_view native);
 
 }  // namespace lumenfold

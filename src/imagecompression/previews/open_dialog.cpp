@@ -91,7 +91,7 @@ class PreviewDialog {
     const std::int16_t text = conversion_.needsNewFile ? convertToFileText : convertText;
     setSystemItemText(
         dialog, platform::fileDialogOk,
-        conversion_ ? toNativeText(resources_.text(previewDialogTextsId, text)) : openTitle_);
+        conversion_ ? literalLabel(resources_.text(previewDialogTextsId, text)) : openTitle_);
   }
 
   /// False when the user wants to choose again.

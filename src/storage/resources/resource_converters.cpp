@@ -43,15 +43,6 @@ void convertColorIcon(FieldSwapper& fields) {
   convertColorTable(fields);
 }
 
-void convertWindow(FieldSwapper& fields) {
-  fields.fields("5w 4. l");
-  const auto length = fields.take(1);
-  if (length.empty()) return;
-  fields.skip(length[0]);
-  fields.skip(fields.position() % 2);
-  fields.word();
-}
-
 void convertMenuBar(FieldSwapper& fields) { repeat(fields, fields.word(), "w"); }
 
 void convertStyles(FieldSwapper& fields) { repeat(fields, fields.word(), "l 3w 2. 4w"); }
@@ -150,6 +141,23 @@ class TextConversion {
     out_.insert(out_.end(), converted.begin(), converted.end());
     return converted.size();
   }
+  /// As above, but one that the data's end cuts stays so, and none becomes empty: in a menu, that
+  /// would end the items.
+  std::size_t wholeText() {
+    if (atEnd() || stored_[in_.position()] >= in_.remaining()) return rest(), 0;
+    const std::size_t length = stored_[in_.position()];
+    if (countedText() == 0 && length > 0) {
+      out_.back() = 1;
+      out_.push_back(' ');
+    }
+    return length;
+  }
+  void character() {
+    const auto convert =
+        in_.direction() == ResourceDirection::toHost ? toNativeCharacter : toStoredCharacter;
+    for (const std::uint8_t each : in_.take(1))
+      out_.push_back(static_cast<std::uint8_t>(convert(static_cast<char>(each))));
+  }
   void text() {
     const std::string converted = convert(in_.take(in_.remaining()), SIZE_MAX);
     out_.insert(out_.end(), converted.begin(), converted.end());
@@ -193,13 +201,33 @@ class TextConversion {
   FieldSwapper in_;
 };
 
+void convertPosition(TextConversion& data) {
+  if (data.atEnd()) return;
+  data.padding();
+  data.word();
+}
+
 void convertDialog(TextConversion& data) {
   constexpr std::size_t longestTitle = 127;
   data.fields("5w 4. l w");
   data.countedText(longestTitle);
-  if (data.atEnd()) return;
-  data.padding();
-  data.word();
+  convertPosition(data);
+}
+
+void convertWindow(TextConversion& data) {
+  data.fields("5w 4. l");
+  data.wholeText();
+  convertPosition(data);
+}
+
+void convertMenu(TextConversion& data) {
+  data.fields("5w l");
+  data.wholeText();
+  while (data.wholeText() > 0) {
+    data.byte();       // the icon
+    data.character();  // the command key
+    data.fields("2.");
+  }
 }
 
 void convertControl(TextConversion& data) {
@@ -272,10 +300,10 @@ constexpr Row rows[] = {
     {"crsr"_4cc, "84. 2w"},
     {"DLOG"_4cc, "", rebuilt<convertDialog>},
     {"ALRT"_4cc, "5w 2. w"},
-    {"WIND"_4cc, "", inPlace<convertWindow>},
+    {"WIND"_4cc, "", rebuilt<convertWindow>},
     {"DITL"_4cc, "", rebuilt<convertDialogItems>},
     {"CNTL"_4cc, "", rebuilt<convertControl>},
-    {"MENU"_4cc, "5w l"},
+    {"MENU"_4cc, "", rebuilt<convertMenu>},
     {"MBAR"_4cc, "", inPlace<convertMenuBar>},
     {"clut"_4cc, "", inPlace<convertColorTable>},
     {"cicn"_4cc, "", inPlace<convertColorIcon>},

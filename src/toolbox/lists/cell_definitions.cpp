@@ -34,7 +34,7 @@ void drawTextCell(const DRAWITEMSTRUCT& row, bool selected, const Rectangle& loc
       SetTextColor(row.hDC, GetSysColor(selected ? COLOR_HIGHLIGHTTEXT : COLOR_WINDOWTEXT));
   const HGDIOBJ fontBefore = SelectObject(row.hDC, fontOf(row.hwndItem));
   area.left += indent;
-  DrawTextA(row.hDC, text.data(), text.size(), &area, DT_SINGLELINE | DT_VCENTER);
+  DrawTextA(row.hDC, text.data(), text.size(), &area, DT_SINGLELINE | DT_VCENTER | DT_NOPREFIX);
   SelectObject(row.hDC, fontBefore);
   SetTextColor(row.hDC, colorBefore);
   SetBkMode(row.hDC, modeBefore);

@@ -11,7 +11,6 @@
 #include "drawing/text/fonts.h"
 #include "frame/memory.h"
 #include "frame/text.h"
-#include "storage/native_text.h"
 #include "toolbox/idle_operations.h"
 #include "toolbox/menus/menus.h"
 
@@ -19,8 +18,6 @@ namespace lumenfold {
 namespace {
 
 enum Attribute { icon, command, mark, style, attributeCount };
-constexpr char ellipsis = static_cast<char>(201);
-constexpr std::string_view threeDots = "...";
 constexpr int lastItemWithBit = 31;
 constexpr std::size_t longestText = 255;
 
@@ -65,16 +62,8 @@ std::size_t offsetOf(MenuHandle menu, std::span<const std::uint8_t> item) {
 
 /// With its length byte, which is never 0: that would end the items.
 std::string storedText(std::string_view shown) {
-  std::string text(shown.empty() ? " " : shown.substr(0, longestText));
-  if (text.size() > threeDots.size() && text.ends_with(threeDots))
-    text.replace(text.size() - threeDots.size(), threeDots.size(), 1, ellipsis);
+  const std::string text(shown.empty() ? " " : shown.substr(0, longestText));
   return static_cast<char>(text.size()) + text;
-}
-
-std::string shownText(ConstCountedText stored) {
-  std::string text(textOf(stored));
-  if (text.ends_with(ellipsis)) text.replace(text.size() - 1, 1, threeDots);
-  return text;
 }
 
 void setEnabled(MenuHandle menu, int item, bool enabled) {
@@ -120,8 +109,8 @@ bool insertItem(MenuHandle menu, const MenuEntry& item, std::size_t after) {
 
 void insertItems(MenuHandle menu, ConstCountedText definition, std::int16_t after) {
   auto place = static_cast<std::size_t>(std::clamp<std::int16_t>(after, 0, countItems(menu)));
-  const std::string native = toNativeText(textOfLiteral(definition), longestText);
-  for (std::string_view rest = native; !rest.empty();) {
+  const std::string items(textOfLiteral(definition));  // it may lie in memory that moves
+  for (std::string_view rest = items; !rest.empty();) {
     const std::string_view part = rest.substr(0, rest.find_first_of(";\r"));
     if (!insertItem(menu, parseItem(part), place++)) return;
     rest.remove_prefix(std::min(part.size() + 1, rest.size()));
@@ -193,7 +182,7 @@ void setItemText(MenuHandle menu, std::int16_t number, ConstCountedText text) {
 
 void getItemText(MenuHandle menu, std::int16_t number, CountedText out) {
   const auto item = itemBytes(menu, number);
-  if (!item.empty()) storeCounted(out, shownText(item.data()));
+  if (!item.empty()) storeCounted(out, textOf(item.data()));
 }
 
 template <Attribute which>
@@ -260,8 +249,8 @@ std::vector<MenuEntry> itemsOf(MenuHandle menu) {
   std::vector<MenuEntry> items;
   for (std::size_t number = 1; number < offsets.size(); ++number) {
     const std::uint8_t* const attributes = bytes + offsets[number] - attributeCount;
-    items.push_back({shownText(bytes + offsets[number - 1]), attributes[icon], attributes[command],
-                     attributes[mark], attributes[style],
+    items.push_back({std::string(textOf(bytes + offsets[number - 1])), attributes[icon],
+                     attributes[command], attributes[mark], attributes[style],
                      number > lastItemWithBit || (*menu)->enableFlags >> number & 1});
   }
   return items;

@@ -12,7 +12,7 @@ void stopMenuManager();
 
 /// A copy of what a menu says of an item.
 struct MenuEntry {
-  std::string text;  // as it is shown, with three dots for an ellipsis
+  std::string text;
   std::uint8_t icon = 0, command = 0, mark = 0, style = 0;
   bool enabled = true;
 

@@ -1,4 +1,5 @@
-// Marks the letters that choose menus and items, with an & in front.
+// Makes the native labels of menus and items: an & marks the letter that chooses one, and an & of
+// the text is doubled.
 #pragma once
 
 #include <bitset>
@@ -13,7 +14,7 @@ class MnemonicChooser {
   void reserve(std::uint8_t character) { taken_.set(character); }
 
   /// The wanted character in either case, else the first one that is free.
-  std::string mark(std::string text, std::uint8_t wanted = '@');
+  std::string mark(std::string_view text, std::uint8_t wanted = '@');
 
  private:
   std::bitset<256> taken_;
@@ -30,7 +31,7 @@ class GivenMnemonics {
 
   /// Item 0 is the title.
   bool has(std::size_t item) const { return item < characters_.size(); }
-  std::string mark(std::string text, std::size_t item) const;
+  std::string mark(std::string_view text, std::size_t item) const;
 
  private:
   bool inBrackets_ = false;

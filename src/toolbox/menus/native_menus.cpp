@@ -9,6 +9,7 @@
 
 #include "frame/globals.h"
 #include "frame/operations.h"
+#include "storage/native_text.h"
 #include "toolbox/menus/menus.h"
 #include "toolbox/menus/mnemonics.h"
 #include "toolbox/windows/application_frame.h"
@@ -182,7 +183,8 @@ MenuChoice selectFromPopUp(MenuHandle menu, std::int16_t top, std::int16_t left,
     const std::uint32_t flags =
         item.isSeparator() ? MF_SEPARATOR | MF_GRAYED
                            : (item.enabled ? 0 : MF_GRAYED) | (number == current ? MF_CHECKED : 0);
-    AppendMenuA(popUp.menu, flags, static_cast<std::uintptr_t>(number++), item.text.c_str());
+    AppendMenuA(popUp.menu, flags, static_cast<std::uintptr_t>(number++),
+                literalLabel(item.text).c_str());
   }
   const std::int32_t chosen = TrackPopupMenu(popUp.menu, TPM_NONOTIFY | TPM_RETURNCMD, left - 1,
                                              top - 1, 0, popUp.owner, nullptr);

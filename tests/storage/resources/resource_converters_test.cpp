@@ -119,38 +119,45 @@ TEST(ResourceConverters, StopWhereTheDataEnds) {
 TEST(ResourceConverters, TurnTextIntoNativeCharactersAndBack) {
   using namespace std::string_literals;
   const Fields dialog(bounds + "[0005] 0100 0000 [00000000][0080]"),
-      control(bounds + "[0000] 0100 [0001][0000][0000][00000000]");
+      control(bounds + "[0000] 0100 [0001][0000][0000][00000000]"),
+      window(bounds + "[0005] 0100 0000 [00000000]"),
+      menu("[0080][0000][0000][0000][0000][00FF00FF]");
   const Fields placeAndBounds("00000000" + bounds), last("[0001]"), position("[300A]"),
       id("[0080]");
   const struct {
     FourCharacterCode type;
     std::string stored, native;
   } texts[] = {
-      {"STR "_4cc, "\5\x8E & \xC9"s, "\x08\xE9 && ..."s},
+      {"STR "_4cc, "\5\x8E & \xC9"s, "\7\xE9 & ..."s},
       {"STR#"_4cc,
        last.stored + "\3\xD2"
                      "A\xD3"
                      "rest"s,
        last.host + "\3\"A\"rest"s},
-      {"TEXT"_4cc, std::string(300, '&') + "\xD5", std::string(600, '&') + "'"},
-      {"DLOG"_4cc, dialog.stored + "\3A&B"s + position.stored,
-       dialog.host + "\4A&&B\0"s + position.host},
-      {"CNTL"_4cc, control.stored + "\1&", control.host + "\2&&"},
+      {"TEXT"_4cc, std::string(300, '\xC9') + "\xD5", std::string(900, '.') + "'"},
+      {"DLOG"_4cc, dialog.stored + "\3A\x8E&"s + position.stored,
+       dialog.host + "\3A\xE9&"s + position.host},
+      {"WIND"_4cc, window.stored + "\2A\xC9\0"s + position.stored,
+       window.host + "\4A...\0"s + position.host},
+      {"CNTL"_4cc, control.stored + "\2&\x8E", control.host + "\2&\xE9"},
+      // Of a menu, the texts and the command keys; a text without native letters is no end.
+      {"MENU"_4cc, menu.stored + "\2\x85&\3A&\xC9\5\x85\xA5\1\1\xAA\0\0\0\0\0"s,
+       menu.host + "\2\xD6&\5A&...\5\xD6\xA5\1\1 \0\0\0\0\0"s},
       {"DITL"_4cc,
-       last.stored + placeAndBounds.stored + "\x84\3A&B\0"s + placeAndBounds.stored + "\x40\2"s +
+       last.stored + placeAndBounds.stored + "\x84\2A\xC9"s + placeAndBounds.stored + "\x40\2"s +
            id.stored,
-       last.host + placeAndBounds.host + "\x84\4A&&B"s + placeAndBounds.host + "\x40\2"s + id.host},
+       last.host + placeAndBounds.host + "\x84\4A..."s + placeAndBounds.host + "\x40\2"s + id.host},
   };
   for (const auto& each : texts) {
     EXPECT_EQ(convert(each.type, each.stored, ResourceDirection::toHost), each.native);
     // Dots and straight quotes stay what they have become; everything else turns back.
     const std::string again = convert(each.type, each.native, ResourceDirection::toStored);
     EXPECT_EQ(convert(each.type, again, ResourceDirection::toHost), each.native);
-    const bool isLossy = each.stored.find_first_of("\xC9\xD2\xD3\xD5") != each.stored.npos;
+    const bool isLossy = each.stored.find_first_of("\xAA\xC9\xD2\xD3\xD5") != each.stored.npos;
     EXPECT_TRUE(isLossy || again == each.stored);
   }
-  const std::string longest = "\xFF" + std::string(255, '&');
-  EXPECT_EQ(convert("STR "_4cc, longest, ResourceDirection::toHost), longest);
+  const auto longest = [](char c) { return "\xFF" + std::string(255, c); };
+  EXPECT_EQ(convert("STR "_4cc, longest('\xC9'), ResourceDirection::toHost), longest('.'));
 }
 
 TEST(ResourceConverters, KeepTheOneThatIsThere) {

@@ -377,7 +377,7 @@ TEST_F(Resources, TextIsStoredInItsOwnCharactersAndStaysInMemory) {
   const ResourceFileRef text = open("text");
   CountedString out;
   GetIndexedStringResource(out, 5, 1);
-  EXPECT_EQ(out.view(), "A&&B");
+  EXPECT_EQ(out.view(), "A&B");
   GetIndexedStringResource(out, 5, 2);
   EXPECT_EQ(out.view(), "\xE9!");
   GetIndexedStringResource(out, 5, 3);

@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 #include <lumenfold/dialogs.h>
 #include <lumenfold/errors.h>
+#include <lumenfold/lists.h>
 #include <lumenfold/menus.h>
+
+#include <functional>
 
 #include "support/compiled_resources.h"
 #include "support/control_sheet.h"
@@ -129,6 +132,59 @@ TEST_F(Controls, ChangedAndDrawnAgainShowNothingOfBefore) {
   dispatchMessages();
   sheet.add(ids::groupBox, place, "A");
   EXPECT_TRUE(sheet.pixels(surroundings) == after);
+}
+
+/// Each & adds as many pixels as the one before.
+TEST_F(Controls, ShowEachAmpersandOnce) {
+  const MenuHandle menu = MenuCreate(5, CountedString());
+  MenuAppendItems(menu, CountedString("x"));
+  MenuInsertIntoBar(menu, asSubMenu);
+  ListHandle list = nullptr;
+  std::vector<std::function<void(const std::string&)>> ways{
+      [&](const std::string& text) {
+        DialogSetItemText(sheet.add(ids::staticText, place), CountedString(text));
+      },
+      [&](const std::string& text) {
+        MenuSetItemText(menu, 1, CountedString(text));
+        sheet.add(ids::popUpMenu, place, "", 0, 5);
+      },
+      [&](const std::string& text) {
+        const Rectangle oneCell{0, 0, 1, 1};
+        list = ListCreate(&place, &oneCell, {}, textCells, sheet, true, false, false, false);
+        ListSetCellData(text.data(), static_cast<std::int16_t>(text.size()), {}, list);
+      }};
+  for (const int id : {ids::pushButton, ids::checkBox, ids::radioButton, ids::groupBox,
+                       ids::staticText, ids::editText})
+    ways.emplace_back([=, this](const std::string& text) { sheet.add(id, place, text); });
+  for (const int id : {ids::pushButton, ids::checkBox, ids::groupBox})
+    ways.emplace_back([=, this](const std::string& text) {
+      ControlSetTitle(sheet.add(id, place), CountedString(text));
+    });
+  ways.emplace_back([=, this](const std::string& text) {
+    sheet.add(ids::popUpMenu, place, text, popUpTitle::leftAlignedLeft, 0, 60);
+  });
+
+  for (std::size_t way = 0; way < ways.size(); ++way) {
+    std::vector<std::uint32_t> pictures[4];
+    for (int i = 0; const std::string text : {" ", "ab", "a&b", "a&&b"}) {
+      ways[way](text);
+      pictures[i++] = sheet.pixels(surroundings);
+      ListDispose(std::exchange(list, nullptr));
+      ControlDisposeAll(sheet);
+      InvalidateRect(sheet.native(), nullptr, true);
+      dispatchMessages();
+    }
+    const auto ink = [&pictures](int i) {
+      int count = 0;
+      for (std::size_t at = 0; at < pictures[0].size(); ++at)
+        count += pictures[i][at] != pictures[0][at];
+      return count;
+    };
+    EXPECT_GT(ink(2), ink(1)) << way;
+    EXPECT_EQ(ink(3) - ink(2), ink(2) - ink(1)) << way;
+  }
+  MenuRemoveFromBar(5);
+  MenuDispose(menu);
 }
 
 TEST_F(Controls, StandOnTheirWindowsGround) {

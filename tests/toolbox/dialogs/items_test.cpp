@@ -95,6 +95,22 @@ TEST_F(Items, StaticTextsTakeEachParameterOnce) {
   EXPECT_EQ(itemText(dialog, 3), std::string(255, 'x'));
 }
 
+TEST_F(Items, ReadBackAsTheyWereWritten) {
+  const CompiledResources more(R"(
+    dialog 400 "Öl & Maß" { bounds 0 0 100 200 hidden }
+    items 400 { text 5 5 20 190 "Öl & Maß" edit 40 5 60 190 "Öl & Maß" button 70 5 90 100 "Öl & Maß" })");
+  const std::string text = "\xD6l & Ma\xDF";
+  ToolboxDialog* const made = DialogCreateFromResource(400, nullptr, inFront);
+  char title[100];
+  platform::GetWindowTextA(GetNativeWindowHandle(made), title, sizeof title);
+  EXPECT_EQ(title, text);
+  CountedString buttonTitle;
+  ControlGetTitle(itemControl(made, 3), buttonTitle);
+  EXPECT_EQ(buttonTitle.view(), text);
+  for (const int item : {1, 2}) EXPECT_EQ(itemText(made, item), text);
+  DialogDispose(made);
+}
+
 TEST_F(Items, AreAppendedWhereTheMethodSays) {
   struct {
     std::int16_t list;

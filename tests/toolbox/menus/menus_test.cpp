@@ -74,9 +74,9 @@ TEST_F(Menus, AreStoredAsDefined) {
       "\3\0\0\0\0\0\0\0\0\0\xF7\xFF\xFF\xFF\2Ed"
       "\4Bold\2\0\x12\5"
       "\1-\0\0\0\0"
-      "\5Open\xC9\0O\0\0"
+      "\7Open...\0O\0\0"
       "\0",
-      43);
+      45);
   EXPECT_EQ(std::string(reinterpret_cast<char*>(*menu), GetHandleLength(asHandle(menu))), expected);
   EXPECT_EQ(MenuGetItemCommand(menu, 3, nullptr), 'O');
   EXPECT_EQ(MenuGetItemMark(menu, 4, nullptr), 0);
@@ -133,6 +133,29 @@ TEST_F(Menus, BecomeANativeBar) {
   EXPECT_EQ(textsOf(GetSubMenu(bar, 2)), (Texts{"Alpha(&Y)", "&Beta"}));
   EXPECT_EQ(MenuFindByCommandKey('V'), menuChoice(2, 4));
   EXPECT_EQ(MenuFindByCommandKey('Z'), 0);
+}
+
+TEST_F(Menus, ShowLettersAndSignsAsTheyWereGiven) {
+  const CompiledResources resources(R"(
+      menu 128 "Maß & Grössen" { item "Ölen…" key "Ö" item "Hin & Her" item "&" key "&" }
+      data 'MENA' 129 { 0000 00000000 "Éâ" }
+      menu 129 "CAFÉ" { item "Pâté" })");
+  const MenuHandle loaded = keep(MenuGetResource(128)), french = keep(MenuGetResource(129));
+  const MenuHandle made = make(3, "\xC4rmel", "\xD6len...;CAF\xC9;A & B;x");
+  MenuSetItemText(made, 4, CountedString("C & D"));
+  EXPECT_EQ(textsOf(loaded), (Texts{"\xD6len...", "Hin & Her", "&"}));
+  EXPECT_EQ(textsOf(made), (Texts{"\xD6len...", "CAF\xC9", "A & B", "C & D"}));
+
+  for (const MenuHandle each : {loaded, french, made}) {
+    DetachResourceHandle(asHandle(each));
+    MenuInsertIntoBar(each, 0);
+  }
+  const HMENU bar = buildBar();
+  EXPECT_EQ(textsOf(bar), (Texts{"&Ma\xDF && Gr\xF6ssen", "CAF&\xC9", "&\xC4rmel"}));
+  EXPECT_EQ(textsOf(GetSubMenu(bar, 0)),
+            (Texts{"&\xD6len...\tCtrl+\xD6", "&Hin && Her", "&&\tCtrl+&"}));
+  EXPECT_EQ(textsOf(GetSubMenu(bar, 1)), (Texts{"P&\xE2t\xE9"}));
+  EXPECT_EQ(MenuFindByCommandKey(0xD6), menuChoice(128, 1));
 }
 
 TEST_F(Menus, ListTheFontsAndNothingElse) {

@@ -1,5 +1,6 @@
 // Push buttons, check boxes, radio buttons and group boxes.
 
+#include "storage/native_text.h"
 #include "toolbox/controls/kinds/kind.h"
 
 namespace lumenfold {
@@ -8,20 +9,34 @@ using namespace platform;
 
 namespace {
 
-class PushButton : public ControlKind {
+class TitledButton : public ControlKind {
+ public:
+  std::int32_t showTitle(ControlHandle control) {
+    SetWindowTextA(window(), literalLabel(titleOf(control)).c_str());
+    return noError;
+  }
+
+ protected:
+  HWND makeButton(ControlHandle control, std::uint32_t style) {
+    control_ = control;
+    return makeWindow("BUTTON", literalLabel(titleOf(control)), style);
+  }
+};
+
+class PushButton : public TitledButton {
  public:
   std::int32_t create(ControlHandle control) {
     constexpr int leastHeight = 25;
     control_ = control;
     growTo(leastHeight);
-    const HWND made = makeWindow("BUTTON", titleOf(control), WS_TABSTOP | BS_PUSHBUTTON);
+    const HWND made = makeButton(control, WS_TABSTOP | BS_PUSHBUTTON);
     widenToTitle(made, titleOf(control));
     return finishWindow(made);
   }
 
   std::int32_t showTitle(ControlHandle control) {
     widenToTitle(window(), titleOf(control));
-    return kCtrlTitleChanged(delegate, control);
+    return TitledButton::showTitle(control);
   }
 
   std::int32_t makeDefault() {
@@ -40,11 +55,10 @@ class PushButton : public ControlKind {
 };
 
 template <std::uint32_t Style>
-class ChoiceButton : public ControlKind {
+class ChoiceButton : public TitledButton {
  public:
   std::int32_t create(ControlHandle control) {
-    control_ = control;
-    const HWND made = makeWindow("BUTTON", titleOf(control), WS_TABSTOP | Style);
+    const HWND made = makeButton(control, WS_TABSTOP | Style);
     SendMessageA(made, BM_SETCHECK, record().value, 0);
     return finishWindow(made);
   }
@@ -57,11 +71,10 @@ class ChoiceButton : public ControlKind {
 using CheckBox = ChoiceButton<BS_CHECKBOX>;
 using RadioButton = ChoiceButton<BS_RADIOBUTTON>;
 
-class GroupBox : public ControlKind {
+class GroupBox : public TitledButton {
  public:
   std::int32_t create(ControlHandle control) {
-    control_ = control;
-    return finishWindow(makeWindow("BUTTON", titleOf(control), BS_GROUPBOX));
+    return finishWindow(makeButton(control, BS_GROUPBOX));
   }
 };
 
@@ -75,18 +88,19 @@ extern "C" [[gnu::visibility("default")]] Word PushBtn_ComponentDispatch(
 
 extern "C" [[gnu::visibility("default")]] Word CheckBox_ComponentDispatch(
     const ComponentParamBlock* request, Word storage) {
-  return answerAsKind<CheckBox, Answers<kCtrlValueChanged, &CheckBox::showValue>>(request, storage);
+  return answerAsKind<CheckBox, Answers<kCtrlTitleChanged, &CheckBox::showTitle>,
+                      Answers<kCtrlValueChanged, &CheckBox::showValue>>(request, storage);
 }
 
 extern "C" [[gnu::visibility("default")]] Word RadioBtn_ComponentDispatch(
     const ComponentParamBlock* request, Word storage) {
-  return answerAsKind<RadioButton, Answers<kCtrlValueChanged, &RadioButton::showValue>>(request,
-                                                                                        storage);
+  return answerAsKind<RadioButton, Answers<kCtrlTitleChanged, &RadioButton::showTitle>,
+                      Answers<kCtrlValueChanged, &RadioButton::showValue>>(request, storage);
 }
 
 extern "C" [[gnu::visibility("default")]] Word GroupBox_ComponentDispatch(
     const ComponentParamBlock* request, Word storage) {
-  return answerAsKind<GroupBox>(request, storage);
+  return answerAsKind<GroupBox, Answers<kCtrlTitleChanged, &GroupBox::showTitle>>(request, storage);
 }
 
 }  // namespace lumenfold

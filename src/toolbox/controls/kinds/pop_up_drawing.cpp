@@ -49,7 +49,7 @@ void drawItemText(const DRAWITEMSTRUCT& row, const MenuEntry& item, HGDIOBJ font
   place.left += averageCharacterWidth(context) / 2;
   const HFONT styled = styledFont(font, item.style);
   if (styled) SelectObject(context, styled);
-  DrawTextA(context, item.text.c_str(), -1, &place, DT_SINGLELINE | DT_VCENTER);
+  DrawTextA(context, item.text.c_str(), -1, &place, DT_SINGLELINE | DT_VCENTER | DT_NOPREFIX);
   SelectObject(context, fontBefore);
   SetBkMode(context, modeBefore);
   SetTextColor(context, colorBefore);

@@ -5,6 +5,7 @@
 #include <lumenfold/resources.h>
 
 #include "frame/memory.h"
+#include "storage/native_text.h"
 #include "toolbox/controls/kinds/kind.h"
 #include "toolbox/controls/kinds/pop_up_drawing.h"
 
@@ -85,7 +86,7 @@ class PopUpMenu : public ControlKind {
   }
 
   std::int32_t showTitle(ControlHandle control) {
-    SetWindowTextA(title_, titleOf(control).c_str());
+    SetWindowTextA(title_, literalLabel(titleOf(control)).c_str());
     return noError;
   }
   template <std::int32_t How>
@@ -153,7 +154,7 @@ class PopUpMenu : public ControlKind {
         createFrame(ownerWindow(), "PopUpShadow", WS_TABSTOP, given.rectangle, WS_EX_TRANSPARENT);
     frameHook_.attach(frame_, this, &PopUpMenu::answerForFrame);
     const int placement = given.value & 0xFF;
-    title_ = createChild(frame_, "STATIC", text.c_str(),
+    title_ = createChild(frame_, "STATIC", literalLabel(text).c_str(),
                          placement == popUpTitle::leftAlignedRight ? SS_RIGHT : SS_LEFT, {});
     titleParts_ = {placement, text.empty() ? 0 : given.maximum,
                    text.empty() ? SIZE{} : ChildContext(title_, fontOf(title_)).extentOf(text)};
@@ -290,7 +291,7 @@ class PopUpMenu : public ControlKind {
       const std::uint32_t flags = (item.isSeparator() ? MF_SEPARATOR : 0) |
                                   (canBePicked(item) ? 0 : MF_GRAYED) |
                                   (++number == record().value ? MF_CHECKED : 0);
-      AppendMenuA(native, flags, number, item.text.c_str());
+      AppendMenuA(native, flags, number, literalLabel(item.text).c_str());
     }
     const RECT place = toNative(frameOnScreen(button));
     drawTriangleButton(ChildContext(button), clientAreaOf(button), true);

@@ -108,7 +108,9 @@ class StaticText : public ControlKind {
     if (frame != nativeChildBounds(window)) placeChild(window, frame);
   }
 
-  std::uint32_t format() const { return DT_WORDBREAK | (atTheRight_ ? DT_RIGHT : DT_LEFT); }
+  std::uint32_t format() const {
+    return DT_WORDBREAK | DT_NOPREFIX | (atTheRight_ ? DT_RIGHT : DT_LEFT);
+  }
 
   Rectangle placeOfText(HWND window, HDC context, const Rectangle& place) const {
     constexpr int unlimited = 10000;
