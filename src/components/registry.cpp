@@ -6,6 +6,7 @@
 #include <tuple>
 
 #include "components/manager.h"
+#include "frame/hooks.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
 
@@ -196,8 +197,12 @@ ErrorCode destroyComponent(ComponentReference reference) {
     return instance.component &&
            (instance.component == record || instance.component->aliasTarget == record);
   };
-  for (int i = 0; i < manager.slotCount && record->useCount > 0; ++i)
-    if (uses(componentInstances[i])) closeInstance(referenceOf(componentInstances[i]));
+  for (int i = 0; i < manager.slotCount && record->useCount > 0; ++i) {
+    if (!uses(componentInstances[i])) continue;
+    const InstanceReference instance = referenceOf(componentInstances[i]);
+    if (hooks::instanceGoes) hooks::instanceGoes(instance);
+    closeInstance(instance);
+  }
   record->useCount = 0;
   return unregisterComponent(referenceOf(*record));
 }

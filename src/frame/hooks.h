@@ -3,7 +3,7 @@
 // is not there.
 #pragma once
 
-#include <lumenfold/types.h>
+#include <lumenfold/components.h>
 
 #include <atomic>
 #include <span>
@@ -16,6 +16,9 @@ inline std::atomic<ErrorCode& (*)()> movieError{nullptr};
 
 /// Ends direct screen access that an exception left open.
 inline void (*endScreenAccess)() = nullptr;
+
+/// An open instance loses its component. Whoever calls it from another thread lets go of it.
+inline void (*instanceGoes)(InstanceReference) = nullptr;
 
 /// One step of the toolbox's message pump, for SleepAndPumpMessages.
 inline std::int32_t (*pumpMessages)() = nullptr;

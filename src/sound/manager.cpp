@@ -5,7 +5,9 @@
 #include <lumenfold/platform/clock.h>
 #include <lumenfold/sound_output.h>
 
+#include "frame/hooks.h"
 #include "frame/operations.h"
+#include "sound/chain/mixer.h"
 #include "sound/channels/channel.h"
 
 namespace lumenfold {
@@ -60,7 +62,14 @@ const OperationList managerOperations{operations};
 
 }  // namespace
 
+/// The feeding threads are outside of it while the lock is held.
+static void letGoOf(InstanceReference instance) {
+  const SoundLock lock;
+  Mixer::dropChainsWith(instance);
+}
+
 void startSoundManager() {
+  hooks::instanceGoes = letGoOf;
   publish(new SoundManagerGlobals);
   SetSoundActiveGlobal(0);
 }
@@ -69,6 +78,7 @@ void stopSoundManager() {
   SoundManagerGlobals* globals = soundGlobals();
   if (!globals) return;
   while (globals->firstChannel) destroyChannel(*globals->firstChannel);
+  hooks::instanceGoes = nullptr;
   {
     const SoundLock lock;
     publish(nullptr);

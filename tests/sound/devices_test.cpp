@@ -7,6 +7,7 @@
 #include "platform/audio/direct_sound.h"
 #include "sound/playing.h"
 #include "sound/preferences.h"
+#include "support/plain_sound.h"
 
 namespace lumenfold {
 namespace {
@@ -285,6 +286,36 @@ TEST_P(EitherDevice, SettlesForWhatTheCardPlays) {
   EXPECT_EQ(SetOutputDeviceInfo(0, soundChannelCountInfo, 1), noSoundHardwareError);
   EXPECT_EQ(SetOutputDeviceInfo(0, soundSampleRateInfo, sampleRateOf(44100)), noError);
   EXPECT_EQ(deviceInfo<SoundInfoList>(soundPlayableChannelsInfo).count, 2);
+}
+
+TEST_P(EitherDevice, GoesOnWhenTheDecompressorOfItsSoundIsDestroyed) {
+  const SoundBytes packets(34 * 1000, 0x11);
+  const SoundSamples noise = soundNoise(2 * 300);
+  for (const FourCharacterCode format : {imaSound, "nvrt"_4cc}) {
+    auto sound = soundHeaderFor(packets, 1);
+    sound.header.encoding = compressedSoundEncoding;
+    sound.header.frameCount = 1000;
+    sound.header.format = format;
+    sound.header.compressionId = compressionByFormat;
+    sound.header.compressedSampleSize = 16;
+    const auto plain = soundHeaderFor(noise, 2);
+    TestConverter converter(soundFormat(format), soundFormat(littleEndianSound, 1, 16, 44100));
+    EXPECT_FALSE(converter.convert<std::int16_t>(packets, 10, 2000).empty());
+    TestChannel channel;
+    channel.queueTogether({play(sound), {callbackCommand}});
+    letTimePass(20);
+
+    const ComponentDescription decompressor = {soundDecompressorType, format};
+    EXPECT_EQ(DestroyComponentEntry(FindNextMatchingComponent(0, &decompressor)), noError);
+    letTimePass(500);
+    EXPECT_EQ(channel.callbacks.size(), 1u);
+    const platform::SoundListener afterwards;
+    EXPECT_EQ(channel.queue(playSoundCommand, 0, &plain), noError);
+    letTimePass(100);
+    EXPECT_EQ(audible(afterwards.heard()), framesOf(noise));
+    converter.convert<std::int16_t>(packets, 10, 2000);
+    EXPECT_EQ(converter.error, unplayableFormatError);
+  }
 }
 
 TEST_F(Devices, DirectSoundPlaysOnAfterItsRingWasLost) {

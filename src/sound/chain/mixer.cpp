@@ -30,8 +30,17 @@ void MixerSource::setVolumes(mixing::Volumes wanted) {
   if (wanted != volumes) tables = mixing::VolumeTables(volumes = wanted);
 }
 
+/// Under the library lock.
+static std::vector<Mixer*>& openMixers() {
+  static auto& mixers = *new std::vector<Mixer*>;
+  return mixers;
+}
+
+Mixer::Mixer() { openMixers().push_back(this); }
+
 Mixer::~Mixer() {
   for (const auto& source : sources_) release(*source);
+  std::erase(openMixers(), this);
 }
 
 std::int32_t Mixer::proposeFormat(const SoundBufferDescription* wanted, SoundBufferDescription**) {
@@ -80,7 +89,27 @@ void Mixer::release(MixerSource& source) {
   releaseClock(source);
   source.setState(State::removed);
   source.alarm = {};
+  closeChain(source);
+}
+
+void Mixer::closeChain(MixerSource& source) {
   if (source.head) CloseComponentInstance(std::exchange(source.head, 0));
+}
+
+void Mixer::dropChainsWith(InstanceReference stage) {
+  const auto hasStage = [stage](const MixerSource& source) {
+    InstanceReference each = source.head;
+    while (each && each != stage)
+      if (SoundGetSource(each, toWord(&source), &each) != noError) each = 0;
+    return each != 0;
+  };
+  for (Mixer* mixer : openMixers())
+    for (const auto& source : mixer->sources_) {
+      if (!hasStage(*source)) continue;
+      mixer->dropFrames(*source);
+      mixer->closeChain(*source);
+      source->headIsFilter = false;
+    }
 }
 
 std::int32_t Mixer::removeSource(SoundSourceId id) {

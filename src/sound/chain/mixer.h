@@ -71,7 +71,12 @@ struct MixerSource {
 
 class Mixer {
  public:
+  Mixer();
   ~Mixer();
+  Mixer(const Mixer&) = delete;
+
+  /// Takes down every chain that has this stage, whosever mixer it plays in. Its sound ends.
+  static void dropChainsWith(InstanceReference stage);
 
   // mixer.cpp
   std::int32_t proposeFormat(const SoundBufferDescription*, SoundBufferDescription**);
@@ -93,6 +98,7 @@ class Mixer {
   MixerSource* find(SoundSourceId) const;
   void dropFrames(MixerSource&);
   void release(MixerSource&);
+  void closeChain(MixerSource&);
   std::int32_t setNextStates(std::span<const SoundSourceId>, MixerSource::State);
   std::int32_t fitChain(MixerSource&, SoundBufferDescription input);
   std::int32_t play(MixerSource&, SourceBufferRequest&, std::uint32_t actions);

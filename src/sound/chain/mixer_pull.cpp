@@ -94,6 +94,10 @@ bool Mixer::fetch(MixerSource& source) {
   while (source.state == State::playing && !source.hasFrames()) {
     SoundBufferDescription* answer = nullptr;
     source.current = nullptr;
+    if (!source.head) {  // one of its stages is gone
+      complete(source);
+      continue;
+    }
     if (SoundNextBuffer.callUnlocked(source.head, &answer) != noError || !answer) return false;
     if (source.state != State::playing) break;
     if (answer->frameCount <= 0) {
