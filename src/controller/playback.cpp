@@ -352,9 +352,6 @@ void checkLoadedTime(Controller& c) {
 }
 
 void noteLoadedTime(Controller& c, TimeValue loaded) {
-  // The clock has run on while the movie waited, and it would leap over what has now arrived.
-  const TimeValue time = currentTime(c);
-  if (c.playback.loading && time >= c.playback.loadedTime) MovieSetTimeValue(c.movie, time);
   c.playback.loadedTime = std::max(loaded, 0);
   c.bar.thumbDrawn = false;
   if (loaded >= c.duration) c.playback.loading = false;

@@ -1,3 +1,4 @@
+#include <functional>
 #include <random>
 
 #include "support/painted_movies.h"
@@ -55,6 +56,36 @@ TEST_F(Playing, ATimeThatIsSetReadsBackTheSame) {
       MovieSetTimeValue(movie, time);
       ASSERT_EQ(MovieGetTime(movie, nullptr), time) << scale;
     }
+  }
+}
+
+TEST_F(Playing, AMovieThatWaitedAtAnEndGoesOnFromThere) {
+  const Movie branch = MovieNew(newMovieActive);
+  addTrack(movie);
+  addTrack(branch);
+  const struct {
+    const char* what;
+    FixedPoint rate;
+    TimeValue segmentStart, segmentDuration;  // plays until it waits
+    std::function<void()> release;
+    TimeValue expected;  // a tenth of a second later
+  } cases[] = {
+      {"joining", fixedOne, -1, -1, [&] { MovieInsertSegment(branch, movie, 0, 600, 600); }, 660},
+      {"lengthening", fixedOne, -1, -1, [&] { MovieScaleSegment(movie, 0, 1200, 2400); }, 1260},
+      {"the play segment", fixedOne, 0, 300, [&] { MovieSetPlaySegment(movie, -1, -1); }, 360},
+      {"backward", -fixedOne, 300, 300, [&] { MovieSetPlaySegment(movie, 0, 600); }, 240},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.what);
+    MovieSetPlaySegment(movie, each.segmentStart, each.segmentDuration);
+    each.rate > 0 ? MovieSetTimeValue(movie, 0) : MovieSetTimeValue(movie, 600);
+    MovieSetRate(movie, each.rate);
+    for (int second = 0; second < 10; ++second) putClockForward(1000), TaskMovies(movie, 0);
+    each.release();
+    putClockForward(100);
+    TaskMovies(movie, 0);
+    EXPECT_EQ(MovieGetTime(movie, nullptr), each.expected);
+    MovieStop(movie);
   }
 }
 
