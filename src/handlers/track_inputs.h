@@ -48,6 +48,11 @@ struct GraphicsMode {
   std::int16_t withoutDither() const { return mode & ~ditherCopy; }
   /// Whether nothing shows through what is drawn in it.
   bool covers() const { return withoutDither() < blendMode && mode % 4 == 0; }
+  /// Whether an image looks the same in both. Only arithmetic modes use the colour.
+  bool looksLike(const GraphicsMode& other) const {
+    return withoutDither() == other.withoutDither() &&
+           (withoutDither() < blendMode || opColor == other.opColor);
+  }
 };
 
 /// Gives the current port the colour that a mode draws with, and takes it back.

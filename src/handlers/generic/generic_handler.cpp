@@ -224,6 +224,10 @@ std::int32_t GenericHandler::isCompatible(std::uint8_t* compatible, Media other,
                                           InstanceReference otherHandler) {
   if (!compatible) return parameterError;
   const std::int32_t error = MediaHandlerIsCompatible(delegate, compatible, other, otherHandler);
+  GraphicsMode mode;
+  if (MediaHandlerGetGraphicsMode(otherHandler, &mode.mode, &mode.opColor) == noError &&
+      !mode_.looksLike(mode))
+    *compatible = false;
   return error || !*compatible
              ? error
              : unlessUnanswered(DerivedMediaIsCompatible(target_, compatible, other, otherHandler));

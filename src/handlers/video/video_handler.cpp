@@ -172,7 +172,7 @@ std::int32_t VideoHandler::isCompatible(std::uint8_t* compatible, Media other,
     return error;
   GraphicsMode mode;
   *compatible = VideoHandlerGetGraphicsMode(otherHandler, &mode.mode, &mode.opColor) == noError &&
-                (mode.mode ^ mode_.mode) % ditherCopy == 0;
+                mode_.looksLike(mode);
   return noError;
 }
 

@@ -10,6 +10,8 @@
 #include <lumenfold/pixel_maps.h>
 #include <lumenfold/tracks.h>
 
+#include "drawing/geometry/rectangles.h"
+#include "drawing/ports/pixel_maps.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "movie/containers/user_data.h"
@@ -92,7 +94,18 @@ ErrorCode newLike(const TrackRecord& source, Movie movie, Handle reference, Four
 
 // ---- Comparing ---------------------------------------------------------------------------------
 
-/// Their form and their colours; not their pixels.
+bool pixelsAgree(const PixelMap& a, const PixelMap& b) {
+  const std::uint8_t *row = pixelAddress(a), *other = pixelAddress(b);
+  if (!row || !other) return row == other;
+  const std::size_t used = (std::size_t{a.pixelSize} * widthOf(a.bounds) + 7) / 8;
+  for (int y = a.bounds.top; y < a.bounds.bottom; ++y) {
+    if (std::memcmp(row, other, used) != 0) return false;
+    row += a.bytesPerRow();
+    other += b.bytesPerRow();
+  }
+  return true;
+}
+
 bool mattesAgree(PixelMap** a, PixelMap** b) {
   if (!a || !b) return a == b;
   const auto form = [](const PixelMap& map) {
@@ -103,7 +116,8 @@ bool mattesAgree(PixelMap** a, PixelMap** b) {
     const auto bytes = bytesOf(asHandle(map.colorTable));
     return bytes.subspan(std::min(bytes.size(), sizeof(ColorLookupTable)));
   };
-  return form(**a) == form(**b) && std::ranges::equal(colors(**a), colors(**b));
+  return form(**a) == form(**b) && std::ranges::equal(colors(**a), colors(**b)) &&
+         pixelsAgree(**a, **b);
 }
 
 bool mediaAgree(const MediaRecord& a, const MediaRecord& b) {
@@ -118,12 +132,16 @@ bool mediaAgree(const MediaRecord& a, const MediaRecord& b) {
   return withoutReports(ask) == noError && compatible;
 }
 
+/// Whether what `a` shows looks and sounds the same when it goes into `other`.
 bool canShare(const TrackRecord& a, Track other) {
   if (!other || !a.handler() || !(*other)->handler()) return false;
   const TrackRecord& b = **other;
   const auto look = [](const TrackHeader& header) {
-    return std::tuple(header.width, header.height, header.versionAndFlags & trackUsageMask,
-                      header.volume);
+    // Which of several alternates is enabled changes with the user's language.
+    const bool isAlternate = header.alternateGroup > 0;
+    const std::uint32_t kept = isAlternate ? trackUsageMask : trackUsageMask | trackEnabled;
+    return std::tuple(header.width, header.height, header.versionAndFlags & kept, header.volume,
+                      header.layer, isAlternate);
   };
   return look(a.header) == look(b.header) && MatricesEqual(&a.header.matrix, &b.header.matrix) &&
          RegionsSame(a.clip, b.clip) && mattesAgree(a.matte, b.matte) &&

@@ -5,6 +5,7 @@
 #include <random>
 #include <set>
 
+#include "support/coded_films.h"
 #include "support/temporary_folder.h"
 #include "support/test_movies.h"
 
@@ -347,6 +348,43 @@ TEST_F(Editing, AlternatesAndReferencesTravelTogether) {
   EXPECT_EQ(TrackCountReferences(track(4), "sync"_4cc), 2);
   EXPECT_EQ(TrackGetReference(track(4), "sync"_4cc, 2), track(3));
   EXPECT_EQ(TrackGetDuration(track(1)), 720);  // it took nothing, and stays in step
+}
+
+TEST_F(Editing, WhatWouldLookDifferentGetsATrackOfItsOwn) {
+  static const auto setMatte = [](Track track, std::uint8_t gray) {
+    const ImageWorld matte(8, 8, 6);
+    std::ranges::fill(matte.bytes(), gray);
+    TrackSetMatte(track, matte.handle());
+  };
+  static const auto setMode = [](Track track, std::int16_t mode, std::uint16_t weight) {
+    const RGBTriple color{weight, weight, weight};
+    MediaHandlerSetGraphicsMode(TrackGetMediaHandler(track), mode, &color);
+  };
+  const struct {
+    const char* what;
+    void (*prepare)(Track, bool isSource);
+  } cases[] = {
+      {"the layer", [](Track track, bool isSource) { TrackSetLayer(track, isSource); }},
+      {"off", [](Track track, bool isSource) { TrackSetEnabled(track, isSource); }},
+      {"the matte", [](Track track, bool isSource) { setMatte(track, isSource); }},
+      {"one of two languages",
+       [](Track track, bool isSource) {
+         if (!isSource) TrackSetAlternate(track, addVideoTrack(TrackGetMovie(track)));
+       }},
+      {"the mode", [](Track track, bool isSource) { setMode(track, isSource ? 0x100 : 0, 0); }},
+      {"the weight", [](Track track, bool isSource) { setMode(track, blendMode, isSource); }},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.what);
+    for (const bool differs : {false, true}) {
+      const MemoryMovie first, second;
+      each.prepare(addVideoTrack(first), false);
+      each.prepare(addVideoTrack(second), differs);
+      const std::int32_t before = MovieGetTrackCount(first);
+      ASSERT_EQ(MovieInsertSegment(second, first, 0, 600, 600), noError);
+      EXPECT_EQ(MovieGetTrackCount(first), before + differs);
+    }
+  }
 }
 
 TEST_F(Editing, TracksThatAreAlikeKeepTheirPlaces) {
