@@ -1,10 +1,12 @@
-// A sound input device for tests, registered while it lives. It hears when the test says so.
+// A sound input device for tests, registered while it lives. It hears when the test says so, and
+// waits for a thread of its own to complete a recording.
 #pragma once
 
 #include <lumenfold/component_tables.h>
 #include <lumenfold/sound_input.h>
 
 #include <map>
+#include <thread>
 
 namespace lumenfold {
 
@@ -49,7 +51,8 @@ class TestMicrophone {
     SoundInputRequest* request = std::exchange(running, nullptr);
     if (!request) return noError;
     request->result = result;
-    return inBackground ? request->completion(request) : noError;
+    if (inBackground) std::thread([request] { request->completion(request); }).join();
+    return noError;
   }
 
   struct Device {

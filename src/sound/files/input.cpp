@@ -16,9 +16,6 @@ namespace {
 constexpr std::uint32_t version = 0x01058000;
 constexpr std::int16_t stillRecording = 1;  // in place of an error
 
-/// Of the one recording that runs; the device's until that ends.
-constinit SoundInputRequest request = {};
-
 std::uint32_t soundInputVersion() { return version; }
 ErrorCode unsupported() { return unimplementedError; }
 
@@ -113,30 +110,47 @@ struct Pace {
     scale = factor * 1000 << 16;
     return noError;
   }
+
+  std::uint32_t bytesIn(std::uint32_t milliseconds) const {
+    return multiplyDivide(multiplyDivide(rate, frameBytes, scale), milliseconds, fixedOne);
+  }
+  std::uint32_t millisecondsOf(std::uint32_t bytes) const {
+    return multiplyDivide(multiplyDivide(bytes, fixedOne, frameBytes), scale, rate);
+  }
 };
 
 ErrorCode millisecondsToBytes(InstanceReference device, std::uint32_t* value) {
   Pace pace;
   if (const ErrorCode error = pace.ask(device)) return error;
-  *value = multiplyDivide(multiplyDivide(pace.rate, pace.frameBytes, pace.scale), *value, fixedOne);
+  *value = pace.bytesIn(*value);
   return noError;
 }
 
 ErrorCode bytesToMilliseconds(InstanceReference device, std::uint32_t* value) {
   Pace pace;
   if (const ErrorCode error = pace.ask(device)) return error;
-  *value = multiplyDivide(multiplyDivide(*value, fixedOne, pace.frameBytes), pace.scale, pace.rate);
+  *value = pace.millisecondsOf(*value);
   return noError;
 }
 
 // ---- Recording ---------------------------------------------------------------------------------
 
+/// The one that runs. It ends on the device's own thread, perhaps while a client that stops it
+/// holds the library lock: so the device is asked for its pace beforehand.
+struct Recording {
+  SoundInputRequest request;  // the device's until then
+  Pace pace;
+  ErrorCode paceError;
+};
+constinit Recording recording = {};
+
 /// The error comes last: a client that polls it finds the rest in place, and may record again.
 ErrorCode report(const SoundInputRequest& done) {
   auto& block = *fromWord<SoundInputParamBlock*>(done.userValue);
   const auto result = static_cast<ErrorCode>(done.result);
+  const ErrorCode error = recording.paceError;
   block.milliseconds = block.byteCount = done.bytesRecorded;
-  const ErrorCode error = bytesToMilliseconds(block.device, &block.milliseconds);
+  if (!error) block.milliseconds = recording.pace.millisecondsOf(done.bytesRecorded);
   endRecording();
   std::atomic_ref(block.error) = result;
   return error;
@@ -152,9 +166,10 @@ std::int32_t recordingEnds(SoundInputRequest* done) {
 ErrorCode recordSoundInput(SoundInputParamBlock* block, bool inBackground) {
   if (!soundGlobals()) return noSoundHardwareError;
   if (soundGlobals()->recording) return soundDeviceBusyError;
-  std::uint32_t bytes = block->milliseconds;
-  if (const ErrorCode error = bytes ? millisecondsToBytes(block->device, &bytes) : noError)
-    return error;
+  auto& [request, pace, paceError] = recording;
+  paceError = pace.ask(block->device);
+  if (paceError && block->milliseconds) return paceError;
+  std::uint32_t bytes = block->milliseconds ? pace.bytesIn(block->milliseconds) : 0;
   bytes = std::min(std::max(bytes, block->byteCount), block->bufferLength);
   if (!block->buffer && !inBackground) return noRecordingBufferError;
 
