@@ -39,7 +39,7 @@ struct [[gnu::packed]] SoundHeader {
   std::uint8_t encoding;
   std::uint8_t baseNote;
   std::uint32_t frameCount;  // compressed: in packets
-  Extended80 exactRate;      // written, never read
+  Extended80 exactRate;      // from its last byte to its first; written, never read
   std::uint8_t reserved1[4];
   FourCharacterCode format;  // compressed
   std::uint8_t reserved2[4];

@@ -129,5 +129,18 @@ TEST_F(SoundResources, AreDescribedAsTheyWereSetUp) {
   DestroyHandle(sound);
 }
 
+TEST_F(SoundResources, HaveTheirExactRateBigEndianInAFile) {
+  const TemporaryFolder folder;
+  CreateResourceFileByName(CountedString(folder.path("file")));
+  const ResourceFileRef file = OpenResourceFileByName(CountedString(folder.path("file")));
+  const Handle sound = AllocateClearedHandle(84);
+  ASSERT_EQ(SetupSoundHeader(sound, 2, sampleRateOf(22050), 16, uncompressedSound, 60, 0, nullptr),
+            noError);
+  AddResourceToCurrentFile(sound, "snd "_4cc, 128, CountedString());
+  CloseResourceFile(file);
+  constexpr char rate[] = {0x40, 0x0D, '\xAC', 0x44, 0, 0, 0, 0, 0, 0};
+  EXPECT_NE(folder.read("file.#Res").find(std::string_view(rate, sizeof rate)), std::string::npos);
+}
+
 }  // namespace
 }  // namespace lumenfold

@@ -2,6 +2,8 @@
 
 #include <lumenfold/sound_files.h>
 
+#include <algorithm>
+
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "sound/channels/sound_header.h"
@@ -62,6 +64,7 @@ ErrorCode setupSoundHeader(Handle sound, std::int16_t channelCount, SampleRate s
     resource.header.channelCount = channelCount;
     resource.header.frameCount = packets;
     resource.header.exactRate = format.exactRate();
+    std::ranges::reverse(resource.header.exactRate.bytes);  // into host order, as all of it is
     if (compression == uncompressedSound) {
       resource.header.encoding = extendedSoundEncoding;
       resource.header.extendedSampleSize = sampleSize;
