@@ -304,6 +304,41 @@ TEST(SoundConverter, MakesTheSameOfPiecesAsOfTheWhole) {
   }
 }
 
+TEST(SoundConverter, PlaysItsInputBackwards) {
+  constexpr std::uint32_t frames = 500 * 64;
+  const SoundBytes data = reinterpreted<std::uint8_t>(soundNoise(frames * 2));
+  const SoundBytes blocks = plain::someMsAdpcm(256, 1, frames / 500);
+  const struct {
+    FourCharacterCode format;
+    std::uint16_t channels, sampleSize;
+    std::uint32_t packets;
+    int tolerance;
+  } cases[] = {{littleEndianSound, 2, 16, frames, 0}, {littleEndianSound, 1, 16, frames, 0},
+               {offsetBinarySound, 1, 8, frames, 0},  {bigEndianSound, 2, 16, frames, 0},
+               {muLawSound, 2, 16, frames, 0},        {imaSound, 1, 16, frames / 64, 128},
+               {msAdpcmSound, 1, 16, frames / 500, 0}};
+  for (const auto& each : cases) {
+    const SoundBytes& input = each.format == msAdpcmSound ? blocks
+                              : each.format == imaSound   ? imaOf(sineTone(440, 22050, frames))
+                                                          : data;
+    auto from = soundFormat(each.format, each.channels, each.sampleSize);
+    const auto to = soundFormat(littleEndianSound, each.channels);
+    const auto forwards =
+        TestConverter(from, to).convert<std::int16_t>(input, each.packets, 2 * frames);
+    from.flags = soundPlaysBackwards;
+    const auto backwards =
+        TestConverter(from, to).convert<std::int16_t>(input, each.packets, 2 * frames);
+    ASSERT_EQ(backwards.size(), frames * each.channels);
+    const auto difference = [&](std::size_t i) {
+      const std::size_t channel = i % each.channels;
+      return std::abs(backwards[i] - forwards[forwards.size() - each.channels - i + 2 * channel]);
+    };
+    int most = 0;
+    for (std::size_t i = 0; i < backwards.size(); ++i) most = std::max(most, difference(i));
+    EXPECT_LE(most, each.tolerance) << std::hex << each.format << each.channels;
+  }
+}
+
 TEST(SoundConverter, NamesBufferSizesInWholePackets) {
   const auto sizes = [](SoundBufferDescription from, SoundBufferDescription to,
                         std::uint32_t wanted) {

@@ -180,7 +180,8 @@ std::int32_t Mixer::fitChain(MixerSource& source, SoundBufferDescription input) 
     input.sampleSize = source.builtFor.sampleSize;
   const SoundBufferDescription output = input.sampleSize == 8 ? withBytes(format_) : format_;
   const std::uint32_t stages =
-      soundSourceStage | (format_.flags & mixWithoutRateConversion ? 0 : rateConverterStage);
+      soundSourceStage | (format_.flags & mixWithoutRateConversion ? 0 : rateConverterStage) |
+      (input.flags & soundPlaysBackwards ? formatConverterStage : 0);  // which turns it round
   if (!source.headIsFilter)
     return BuildSoundConverterChain(&input, &output, &source.builtFor, stages, &source.head, 0);
   InstanceReference converters = 0;

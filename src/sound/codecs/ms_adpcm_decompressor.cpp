@@ -54,13 +54,12 @@ class MsAdpcmDecompressor final : public SoundStage {
     const int channels = channelsOf(*input_), blockFrames = format_.blockFrames;
     CompressionInfo packing = packing_;
     fitToChannels(packing, channels);
-    std::int32_t frames = 0;
-    for (; frames + blockFrames <= mostFrames && input_->frameCount >= blockFrames;
-         frames += blockFrames) {
-      decodeMsAdpcmBlock({samplesOf(*input_), packing.bytesPerFrame}, format_, channels,
-                         &samples_[frames * channels]);
-      consume(*input_, blockFrames, packing.bytesPerFrame);
-    }
+    const std::int32_t frames =
+        std::min(input_->frameCount, mostFrames) / blockFrames * blockFrames;
+    const std::uint8_t* block = takeInput(frames, packing);
+    for (std::int32_t done = 0; done < frames; done += blockFrames, block += packing.bytesPerFrame)
+      decodeMsAdpcmBlock({block, packing.bytesPerFrame}, format_, channels,
+                         &samples_[done * channels]);
     return answer(out, samples_.data(), frames);
   }
 
