@@ -99,6 +99,10 @@ enum : std::uint32_t {
   WM_EXITMENULOOP = 0x212,
   WM_CAPTURECHANGED = 0x215,
   WM_DROPFILES = 0x233,  // wParam: HDROP
+  WM_CUT = 0x300,        // to an edit text, as the next three
+  WM_COPY = 0x301,
+  WM_PASTE = 0x302,
+  WM_CLEAR = 0x303,
   WM_QUERYNEWPALETTE = 0x30F,
   WM_PALETTECHANGED = 0x311,
   WM_USER = 0x400,

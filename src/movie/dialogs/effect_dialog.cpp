@@ -4,6 +4,7 @@
 #include <lumenfold/image_codecs.h>
 #include <lumenfold/lists.h>
 #include <lumenfold/menus.h>
+#include <lumenfold/movie_controller.h>
 #include <lumenfold/shapes.h>
 #include <lumenfold/system_services.h>
 #include <lumenfold/text_drawing.h>
@@ -277,7 +278,7 @@ struct EffectDialog {
     return false;
   }
 
-  // ---- Events. The edit menu's keys are taken, but there is nothing that they cut or paste.
+  // ---- Events
 
   bool offerToEffect(ToolboxEvent event) const {
     return effect_.instance &&
@@ -288,9 +289,23 @@ struct EffectDialog {
     if (event.what != keyDownEvent || GetFrontWindow() != dialog_) return false;
     const auto character = static_cast<std::uint8_t>(event.message);
     if (event.modifiers & eventModifier::control)
-      return editMenu_ && menuIdOf(MenuFindByCommandKey(character)) == editMenu_;
+      return obeyEditMenu(MenuFindByCommandKey(character));
     if (character == '\t') selectNextEditText(event.modifiers & eventModifier::shift);
     return character == '\t';
+  }
+
+  /// Whether it is a choice of that menu, whose commands go to the field that is typed in.
+  bool obeyEditMenu(MenuChoice choice) const {
+    using namespace platform;
+    constexpr std::pair<std::int16_t, std::uint32_t> commands[] = {{editMenuItem::cut, WM_CUT},
+                                                                   {editMenuItem::copy, WM_COPY},
+                                                                   {editMenuItem::paste, WM_PASTE},
+                                                                   {editMenuItem::clear, WM_CLEAR}};
+    if (!editMenu_ || menuIdOf(choice) != editMenu_) return false;
+    for (const auto& [item, command] : commands)
+      if (menuItemOf(choice) == item && focusedEditItem(dialog_) >= 0)
+        SendMessageA(GetFocus(), command, 0, 0);
+    return true;
   }
 
   /// Keys that a control gets never become events, so tab, return and escape are taken on their
@@ -333,7 +348,7 @@ struct EffectDialog {
     if (event.what != mouseDownEvent) return false;
     ToolboxWindow* window = nullptr;
     if (FindWindowAtPoint(event.where, &window) == inMenuBar) {
-      MenuSelectAtPoint(event.where);
+      obeyEditMenu(MenuSelectAtPoint(event.where));
     } else if (window != dialog_) {
       PlayAlertBeep(1);
     }

@@ -4,6 +4,7 @@
 #include <lumenfold/image_codecs.h>
 #include <lumenfold/menus.h>
 #include <lumenfold/movie_presentation.h>
+#include <lumenfold/platform/menus.h>
 
 #include "frame/owned_handle.h"
 #include "storage/contained_atoms.h"
@@ -11,6 +12,7 @@
 #include "support/dialog_user.h"
 #include "support/screenshots.h"
 #include "support/stand_ins.h"
+#include "support/test_windows.h"
 
 namespace lumenfold {
 namespace {
@@ -99,7 +101,6 @@ class Effects : public testing::Test {
   ErrorCode run() {
     OwnedHandle list;
     EffectListNew(list.place(), anySourceCount, anySourceCount, effectListWithNone);
-    EffectDialog* dialog = nullptr;
     if (const ErrorCode error = EffectDialogNew(list, description, 0, &dialog)) return error;
     const EffectSavedValue saved{3, 77};
     EffectDialogHandleItem(dialog, effectAction::saveValue, toWord(&saved));
@@ -125,6 +126,7 @@ class Effects : public testing::Test {
   const Registered<TestEffect<2>> wipe{decompressorType, "wipe"_4cc, decompressorIsEffect, "Wipe"};
   const Registered<TestEffect<1>> blur{decompressorType, "blur"_4cc, decompressorIsEffect, "Blur"};
   OwnedHandle description;
+  EffectDialog* dialog = nullptr;
   DesktopUser user;
 };
 
@@ -205,6 +207,41 @@ TEST_F(Effects, TheUserReachesFieldsPagesAndTheAboutBox) {
   EXPECT_EQ(run(), cancelledError);
   EXPECT_EQ(shownPage, 2);
   EXPECT_EQ(AboutBox::shown, "Fine");
+}
+
+TEST_F(Effects, TheEditMenuWorksOnTheFieldWithTheFocus) {
+  constexpr int firstField = 9, secondField = 10;
+  const TestWindow window({0, 0, 50, 50});
+  platform::SetMenu(window.native(), platform::CreateMenu());
+  const MenuHandle menu = MenuCreate(901, CountedString("Edit"));
+  MenuAppendItems(menu, CountedString("Undo/U;-;Cut/K;Copy/L;Paste/M;Clear/N"));
+  MenuInsertIntoBar(menu, 0);
+  BuildNativeMenuBar(window.native());
+  const auto choose = [this](char key) {
+    user.then([this, key] {
+      ToolboxEvent event{keyDownEvent, static_cast<Word>(key), 0, {}, eventModifier::control};
+      EXPECT_EQ(EffectDialogHandleEvent(&event, dialog), noError);
+    });
+  };
+  user.wait(200).then([this] {
+    std::int16_t id = 901;
+    EffectDialogHandleItem(dialog, effectAction::setEditMenu, toWord(&id));
+  });
+  user.clickAt(dialogItem(firstField)).key('A', {platform::VK_CONTROL});
+  choose('K');
+  user.key(platform::VK_TAB);
+  for (const char key : {'M', 'L', 'M', 'M'}) choose(key);
+  user.then([] {
+    EXPECT_EQ(itemText(frontDialog(), firstField), "");
+    EXPECT_EQ(itemText(frontDialog(), secondField), "111");
+  });
+  user.key('A', {platform::VK_CONTROL});
+  choose('N');
+  user.then([] { EXPECT_EQ(itemText(frontDialog(), secondField), ""); });
+  user.key(platform::VK_ESCAPE);
+  EXPECT_EQ(run(), cancelledError);
+  MenuRemoveFromBar(901);
+  MenuDispose(menu);
 }
 
 TEST(DialogUtilities, ADialogInTheCallersStorageGetsItsKeysAndAGreyFrame) {

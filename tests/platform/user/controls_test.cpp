@@ -95,6 +95,45 @@ TEST_F(Controls, TextIsTypedSelectedAndScrolled) {
   EXPECT_EQ(textOf(lines), "x bbbb cccc\rd");
 }
 
+TEST_F(Controls, TextsAreCutAndPastedByKeys) {
+  const HWND line = add("EDIT", "one two", ES_AUTOHSCROLL, {0, 0, 100, 20});
+  const HWND lines = add("EDIT", "", ES_MULTILINE, {0, 30, 100, 100});
+  const auto command = [this](char key) { user.key(key, {VK_CONTROL}); };
+  user.doubleClick({5, 10});
+  command('X');
+  user.key(VK_END);
+  command('V');
+  work();
+  EXPECT_EQ(textOf(line), " twoone");
+  EXPECT_EQ(desktop::readClipboard("TEXT"), "one") << "where text edit has it, too";
+
+  command('A');
+  command('C');
+  user.click({10, 60});
+  command('V');
+  user.key(VK_RETURN);
+  command('V');
+  work();
+  EXPECT_EQ(textOf(lines), " twoone\r twoone");
+  command('A');
+  command('C');
+  user.click({10, 10});
+  command('A');
+  command('V');
+  work();
+  EXPECT_EQ(textOf(line), " twoone") << "one line takes no more";
+
+  // Nothing is lost when there is nothing to paste, or nobody to take it.
+  desktop::putOnClipboard("TEXT", "\t");
+  command('A');
+  command('V');
+  user.then([] { desktop::holdClipboard(true); });
+  command('X');
+  work();
+  desktop::holdClipboard(false);
+  EXPECT_EQ(textOf(line), " twoone");
+}
+
 TEST_F(Controls, ScrollBarsAndArrowsOnlyTell) {
   const HWND bar = add("SCROLLBAR", "", SBS_HORZ | SBS_TOPALIGN, {0, 0, 148, 40});
   SetScrollRange(bar, SB_CTL, 0, 50, false);

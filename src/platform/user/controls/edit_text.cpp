@@ -1,5 +1,7 @@
 // A field to type in: one line that scrolls sideways, or several that wrap and scroll up.
 
+#include <lumenfold/platform/clipboard.h>
+
 #include "platform/user/controls/control.h"
 
 namespace lumenfold::platform {
@@ -11,6 +13,10 @@ constexpr std::uintptr_t caretTimer = 0xFFFD;
 constexpr std::uint32_t caretPause = 530;
 
 constexpr bool isBreak(char c) { return c == '\r' || c == '\n'; }
+constexpr bool isLetterOrSign(char c) {
+  constexpr char rubOut = 0x7F;
+  return static_cast<std::uint8_t>(c) >= ' ' && c != rubOut;
+}
 
 /// Where the characters of a text lie, counted from its first one.
 class TextLayout {
@@ -173,7 +179,15 @@ class EditText final : public Control {
     } else if (message.number == WM_KEYDOWN) {
       pressKey(message.index());
     } else if (message.number == WM_CHAR) {
-      type(static_cast<std::uint8_t>(message.wParam));
+      type(static_cast<char>(message.wParam));
+    } else if (message.number == WM_CUT) {
+      cut();
+    } else if (message.number == WM_COPY) {
+      copy();
+    } else if (message.number == WM_PASTE) {
+      paste();
+    } else if (message.number == WM_CLEAR) {
+      replaceSelection("");
     } else if (message.number == WM_TIMER && message.wParam == caretTimer) {
       caretShows_ = !caretShows_;
       InvalidateRect(window(), nullptr, false);
@@ -185,6 +199,7 @@ class EditText final : public Control {
     const int line = places.lineOf(caret_);
     const bool collapses = anchor_ != caret_ && !isHeld(VK_SHIFT);
     if (!hasLines() && (key == VK_UP || key == VK_DOWN)) key = key == VK_UP ? VK_LEFT : VK_RIGHT;
+    if (isHeld(VK_CONTROL) && !isHeld(VK_MENU)) pressCommand(key);
     switch (key) {
       case VK_LEFT:
         return moveCaret(collapses ? selectionStart() : caret_ - 1);
@@ -202,12 +217,22 @@ class EditText final : public Control {
     }
   }
 
-  void type(std::uint8_t character) {
-    constexpr std::uint8_t rubOut = 0x7F;
+  void pressCommand(int key) {
+    if (key == 'A') select(0, length());
+    if (key == 'X') cut();
+    if (key == 'C') copy();
+    if (key == 'V') paste();
+  }
+
+  void type(char character) {
     if (character == VK_BACK)
       replace(selectionStart() - (anchor_ == caret_), selectionEnd(), "");
-    else if ((character >= ' ' && character != rubOut) || (character == '\r' && hasLines()))
-      replace(selectionStart(), selectionEnd(), std::string(1, static_cast<char>(character)));
+    else if (isLetterOrSign(character) || (character == '\r' && hasLines()))
+      replaceSelection({character});
+  }
+
+  void replaceSelection(const std::string& added) {
+    replace(selectionStart(), selectionEnd(), added);
   }
 
   void replace(int start, int end, const std::string& added) {
@@ -218,6 +243,41 @@ class EditText final : public Control {
     const int behind = start + static_cast<int>(added.size());
     select(behind, behind);
     notify(EN_CHANGE);
+  }
+
+  // ---- The clipboard, where texts have the toolbox's format
+
+  static std::uint32_t textFormat() { return RegisterClipboardFormatA("TEXT"); }
+
+  /// False when nothing is selected, or another program has the clipboard.
+  bool copy() const {
+    const std::string text = title().substr(selectionStart(), selectionEnd() - selectionStart());
+    if (text.empty() || !OpenClipboard(window())) return false;
+    const HGLOBAL block = GlobalAlloc(GMEM_MOVEABLE, text.size());
+    if (block) {
+      text.copy(static_cast<char*>(GlobalLock(block)), text.size());
+      GlobalUnlock(block);
+      EmptyClipboard();
+      SetClipboardData(textFormat(), block);
+    }
+    CloseClipboard();
+    return block != nullptr;
+  }
+
+  void cut() {
+    if (copy()) replaceSelection("");
+  }
+
+  /// What could have been typed; one line takes no more than the first.
+  void paste() {
+    if (!OpenClipboard(window())) return;
+    const HGLOBAL block = GetClipboardData(textFormat());
+    std::string text(static_cast<const char*>(GlobalLock(block)), GlobalSize(block));
+    GlobalUnlock(block);
+    CloseClipboard();
+    if (!hasLines()) text.erase(std::ranges::find_if(text, isBreak), text.end());
+    std::erase_if(text, [](char c) { return !isLetterOrSign(c) && !isBreak(c); });
+    if (!text.empty()) replaceSelection(text);
   }
 
   // ---- Painting
