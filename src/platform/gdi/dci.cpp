@@ -47,7 +47,7 @@ Surface* surfaceOf(DCISURFACEINFO* info) {
 
 std::int32_t DCIBeginAccess(DCISURFACEINFO* surface, std::int32_t, std::int32_t, std::int32_t,
                             std::int32_t) {
-  const auto lock = lockGdi();
+  const auto lock = lockToDraw();
   if (surfaceOf(surface)->access.lost()) return DCI_ERR_SURFACEISOBSCURED;
   surfaceOf(surface)->lock.take();
   return DCI_OK;

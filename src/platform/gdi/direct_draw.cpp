@@ -47,7 +47,7 @@ class PrimarySurface final : public Counted<IDirectDrawSurface> {
   }
 
   std::int32_t Lock(const RECT* area, DDSURFACEDESC* description, std::uint32_t, void*) override {
-    const auto lock = lockGdi();
+    const auto lock = lockToDraw();
     if (access_.lost()) return DDERR_SURFACELOST;
     if (area || GetSurfaceDesc(description) != DD_OK) return DDERR_INVALIDPARAMS;
     description->lpSurface = access_.raster().top;

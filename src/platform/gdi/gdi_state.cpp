@@ -4,9 +4,24 @@
 
 namespace lumenfold::platform {
 
-std::unique_lock<std::recursive_mutex> lockGdi() {
-  static auto& mutex = *new std::recursive_mutex;  // threads may outlive static objects
-  return std::unique_lock(mutex);
+void GdiMutex::lock() {
+  if (owner_ != std::this_thread::get_id()) {
+    const std::lock_guard turn(next_);
+    taken_.lock();
+    owner_ = std::this_thread::get_id();
+  }
+  ++levels_;
+}
+
+void GdiMutex::unlock() {
+  if (--levels_ > 0) return;
+  owner_ = std::thread::id();
+  taken_.unlock();
+}
+
+GdiLock lockGdi() {
+  static auto& mutex = *new GdiMutex;  // threads may outlive static objects
+  return GdiLock(mutex);
 }
 
 // ---- Handles

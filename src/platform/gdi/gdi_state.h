@@ -3,18 +3,35 @@
 
 #include <lumenfold/platform/gdi.h>
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <span>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "platform/gdi/raster.h"
 
 namespace lumenfold::platform {
 
-[[nodiscard]] std::unique_lock<std::recursive_mutex> lockGdi();
+/// A thread may lock it several times over. Those who wait come in one after the other, also while
+/// another one locks and unlocks it without a pause.
+class GdiMutex {
+ public:
+  void lock();
+  void unlock();
+
+ private:
+  std::mutex next_;  // who is to get the other
+  std::mutex taken_;
+  std::atomic<std::thread::id> owner_;
+  int levels_ = 0;
+};
+using GdiLock = std::unique_lock<GdiMutex>;
+
+[[nodiscard]] GdiLock lockGdi();
 
 /// An area as rectangles in bands, from top to bottom, each from left to right. Neighbouring bands
 /// differ, so that equal areas are equal lists.

@@ -1,10 +1,10 @@
 // Who draws straight into the screen's memory. Meanwhile windows stay where they are, and nobody
 // looks at the screen:
 //
-//   const auto lock = lockStillScreen();  // in place of lockGdi
+//   const auto lock = lockStillScreen();  // to look, in place of lockGdi
+//   const auto lock = lockToDraw();       // to lock a surface, in place of lockGdi
 #pragma once
 
-#include <chrono>
 #include <thread>
 
 #include "platform/gdi/gdi_state.h"
@@ -22,15 +22,19 @@ class SurfaceLock {
   bool give();  // false when it wasn't taken
 
  private:
-  friend std::unique_lock<std::recursive_mutex> lockStillScreen();
+  friend GdiLock lockStillScreen();
 
   std::thread::id owner_;
-  std::chrono::steady_clock::time_point since_;  // the platform's clock may stand still
+  std::uint64_t since_ = 0;  // by the platform's clock
 };
 
 /// The GDI lock, at a moment when no other thread has a surface locked. But it waits for a second
 /// at most, and not for a surface that has been locked for so long already: a client that keeps the
 /// screen stops nobody. For a thread that doesn't have the GDI lock yet.
-[[nodiscard]] std::unique_lock<std::recursive_mutex> lockStillScreen();
+[[nodiscard]] GdiLock lockStillScreen();
+
+/// The GDI lock, after those who have waited to look: one who draws without a pause would leave
+/// them no moment.
+[[nodiscard]] GdiLock lockToDraw();
 
 }  // namespace lumenfold::platform

@@ -1,6 +1,7 @@
 // Somebody looks at the screen, or moves windows, while others draw straight into its memory.
 
 #include <gtest/gtest.h>
+#include <lumenfold/platform/clock.h>
 #include <lumenfold/platform/desktop.h>
 #include <lumenfold/platform/direct_draw.h>
 #include <lumenfold/platform/windows.h>
@@ -37,10 +38,9 @@ class Surface {
 
   void lock() { surface_->Lock(nullptr, &memory_, DDLOCK_WAIT, nullptr); }
   void unlock() { surface_->Unlock(nullptr); }
-  void fill(unsigned first, unsigned last, std::uint8_t level) {
-    const std::size_t rowBytes = static_cast<std::size_t>(memory_.lPitch);
-    std::fill_n(static_cast<std::uint8_t*>(memory_.lpSurface) + first * rowBytes,
-                (last - first) * rowBytes, level);
+  void fillHalf(bool lower, std::uint8_t level) {
+    const std::size_t half = memory_.dwHeight / 2 * static_cast<std::size_t>(memory_.lPitch);
+    std::fill_n(static_cast<std::uint8_t*>(memory_.lpSurface) + (lower ? half : 0), half, level);
   }
 
  private:
@@ -49,33 +49,33 @@ class Surface {
   DDSURFACEDESC memory_;
 };
 
-constexpr unsigned height = 768;
-
 }  // namespace
 
 TEST(DirectDrawing, IsSeenWhenItIsWhole) {
-  std::atomic<bool> looking = false, done = false;
+  const StoppedClock stopped;  // or whoever looks loses patience when the machine is busy
+  desktop::setMode({320, 200});
+  std::atomic<bool> painting = false, done = false;
   std::thread painter([&] {
     Surface surface;
-    for (int frame = 1; frame <= 20; ++frame) {
+    for (std::uint8_t frame = 0; !done; ++frame) {
       surface.lock();
-      surface.fill(height / 2, height, static_cast<std::uint8_t>(frame));
-      while (!looking) std::this_thread::yield();
-      for (int i = 0; i < 100; ++i) std::this_thread::yield();
-      surface.fill(0, height / 2, static_cast<std::uint8_t>(frame));
+      surface.fillHalf(false, frame);
+      painting = true;
+      painting.notify_one();
+      surface.fillHalf(true, frame);
       surface.unlock();
     }
-    done = true;
   });
-  while (!done) {
+  painting.wait(false);
+  for (int look = 0; look < 50; ++look) {
     ScreenCopy copy;
-    looking = true;
     copy.refresh();
-    looking = false;
     const auto& pixels = copy.image().pixels;
     EXPECT_EQ(std::ranges::count(pixels, pixels.front()), std::ssize(pixels));
   }
+  done = true;
   painter.join();
+  desktop::setMode({});
 }
 
 TEST(DirectDrawing, ThatTakesLongStopsNobody) {
@@ -83,7 +83,8 @@ TEST(DirectDrawing, ThatTakesLongStopsNobody) {
                                       nullptr, nullptr, nullptr, nullptr);
   Surface surface;
   surface.lock();
-  surface.fill(0, height, 1);
+  surface.fillHalf(false, 1);
+  surface.fillHalf(true, 1);
   std::thread([window] {
     ScreenCopy copy;
     copy.refresh();
