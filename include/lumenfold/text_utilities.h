@@ -97,9 +97,9 @@ enum LineBreak : std::int16_t {
   breaksAtCharacter = 1,
   textFits = 2,  // the whole range is on the line
 };
-/// Where a line of the given width ends; the blank that it breaks at begins the next one. offset is
-/// not 0 for a line's first piece on entry, and holds the break on return. A piece that fits takes
-/// its width off the line's.
+/// Where a line of the given width ends. offset is not 0 for a line's first piece on entry; on
+/// return it holds the break: the blank in front of the word that doesn't fit, or what follows a
+/// return. A piece that fits takes its width off the line's.
 inline constexpr Operation<0x28, 5,
                            LineBreak(const void* text, std::int32_t length, std::int32_t start,
                                      std::int32_t end, std::int32_t flags, FixedPoint* width,

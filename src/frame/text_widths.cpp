@@ -64,32 +64,26 @@ std::int16_t truncateCountedTextToWidth(std::int16_t width, CountedText text, st
 
 // ---- Line breaks
 
-/// The characters that reach a width, the last of them counted when it only touches it.
-struct Reach {
-  int count;
-  bool lastFits;  // at least half of the last character lies within the width
-  int width;      // of the characters counted
+/// How many characters a width has room for, and how wide they are.
+struct Fit {
+  int count, width;
 };
 
-Reach reachOf(const char* text, int length, FixedPoint width) {
-  if (width <= 0) return {0, false, 0};
+Fit fitOf(const char* text, int length, FixedPoint room) {
   // Doubling, then halving: so a line is measured a few times, not once for each character.
-  struct Mark {
-    int count, width;
-  } before{0, 0}, at{0, 0};
-  const auto measure = [text](int count) { return Mark{count, widthOf(text, 0, count)}; };
-  const auto reaches = [width](Mark mark) { return std::int64_t{mark.width} * fixedOne >= width; };
-  while (!reaches(at) && at.count < length) {
-    before = at;
-    at = measure(std::min(std::max(at.count * 2, 32), length));
+  const auto measure = [text](int count) { return Fit{count, widthOf(text, 0, count)}; };
+  const auto fits = [room](Fit fit) { return std::int64_t{fit.width} * fixedOne <= room; };
+  Fit within{0, 0}, beyond = measure(std::min(32, length));
+  while (fits(beyond)) {
+    within = beyond;
+    if (within.count == length) return within;
+    beyond = measure(std::min(within.count * 2, length));
   }
-  if (!reaches(at)) return {length, true, at.width};
-  while (at.count - before.count > 1) {
-    const Mark middle = measure((before.count + at.count) / 2);
-    (reaches(middle) ? at : before) = middle;
+  while (beyond.count - within.count > 1) {
+    const Fit middle = measure((within.count + beyond.count) / 2);
+    (fits(middle) ? within : beyond) = middle;
   }
-  const bool lastFits = std::int64_t{before.width + at.width} * fixedOne <= std::int64_t{width} * 2;
-  return {at.count, lastFits, at.width};
+  return within;
 }
 
 /// The run of other characters than blanks around an offset, and the blank in front of it.
@@ -133,17 +127,18 @@ LineBreak findLineBreak(const void* text, std::int32_t length, std::int32_t star
   const std::string_view range(characters + start, static_cast<std::size_t>(end - start));
   const std::size_t lineEnd = range.find('\r');
   const bool endsLine = lineEnd != range.npos;
-  const int count = static_cast<int>(endsLine ? lineEnd + 1 : range.size());
-  const Reach reach = reachOf(range.data(), count, *width);
-  *offset = start + reach.count;
-  if (reach.count == count && reach.lastFits) {
-    *width -= reach.width * fixedOne;
+  const int count = static_cast<int>(endsLine ? lineEnd : range.size());
+  const Fit fit = fitOf(range.data(), count, *width);
+  if (fit.count == count) {
+    *offset = start + count + endsLine;
+    *width -= fit.width * fixedOne;
     return endsLine ? breaksAtWord : textFits;
   }
   // A word that begins before the line doesn't take the break back there.
-  const int word = std::max(wordAt(characters, length, *offset).start, start);
+  const int beyond = start + fit.count;
+  const int word = std::max(wordAt(characters, length, beyond).start, start);
   if (word == start && firstPiece) {
-    *offset = std::max(*offset, start + 1);
+    *offset = std::max(beyond, start + 1);
     return breaksAtCharacter;
   }
   *offset = word;

@@ -183,17 +183,12 @@ TEST_F(TextWidths, LinesBreakAtBlanksAndReturns) {
     int width, offset;  // offset: whether this is a line's first piece
     LineBreak answer;
     int at;
-  } cases[] = {{"one two", 100, 1, textFits, 7},
-               {"one two", 66, 1, textFits, 7},  // more than half of the last character
-               {"one two", 55, 1, breaksAtWord, 3},
-               {"one two", 25, 1, breaksAtWord, 3},
-               {"one two", 15, 1, breaksAtCharacter, 2},
-               {"onetwo", 0, 1, breaksAtCharacter, 1},
-               {"onetwo", 25, 0, breaksAtWord, 0},
-               {"one\rtwo", 100, 1, breaksAtWord, 4},
-               {"onetwo", -1, 1, breaksAtCharacter, 1},
-               {"onetwo", -1, 0, breaksAtWord, 0},
-               {"", 100, 1, textFits, 0}};
+  } cases[] = {{"one two", 100, 1, textFits, 7},         {"one two", 70, 1, textFits, 7},
+               {"one two", 69, 1, breaksAtWord, 3},      {"one two", 30, 1, breaksAtWord, 3},
+               {"one two", 29, 1, breaksAtCharacter, 2}, {"one two\r", 70, 1, breaksAtWord, 8},
+               {"onetwo", 0, 1, breaksAtCharacter, 1},   {"onetwo", 25, 0, breaksAtWord, 0},
+               {"one\rtwo", 100, 1, breaksAtWord, 4},    {"onetwo", -1, 1, breaksAtCharacter, 1},
+               {"onetwo", -1, 0, breaksAtWord, 0},       {"", 100, 1, textFits, 0}};
   for (const auto& [text, width, first, answer, at] : cases) {
     SCOPED_TRACE(testing::Message() << text << ' ' << width << ' ' << first);
     FixedPoint room = width * fixedOne;
@@ -211,7 +206,7 @@ TEST_F(TextWidths, LinesBreakAtBlanksAndReturns) {
     std::int32_t offset = first;
     EXPECT_EQ(FindLineBreak("one twothree", 12, 5, 12, 0, &room, &offset),
               first ? breaksAtCharacter : breaksAtWord);
-    EXPECT_EQ(offset, first ? 8 : 5);
+    EXPECT_EQ(offset, first ? 7 : 5);
   }
   TextRange word;
   FindWordBounds("one two six", 11, 5, 0, 0, 0, 0, &word);

@@ -12,6 +12,22 @@ namespace {
 
 constexpr int heightBits = 0x7FFF;
 
+constexpr bool isBreak(char c) { return c == '\r' || c == ' '; }
+
+/// What shows behind a return, or a blank that a line wraps at, is the next line.
+bool endsWithBreak(const OpenText& edit, Span line) {
+  const char last = line.isEmpty() ? 0 : edit.text()[line.end - 1];
+  return last == '\r' || (last == ' ' && line.end < edit->length);
+}
+
+/// Without the blanks that it wraps at: they may reach over the edge.
+Span shownSpanOfLine(const OpenText& edit, int line) {
+  Span span = spanOfLine(edit, line);
+  if (span.end < edit->length)
+    while (!span.isEmpty() && edit.text()[span.end - 1] == ' ') --span.end;
+  return span;
+}
+
 LineHeightEntry* lineHeights(const OpenText& edit) { return *(*edit->styleRecord)->lineHeights; }
 
 /// The stored line that holds the character at an offset.
@@ -19,6 +35,16 @@ int storedLineOf(const OpenText& edit, int offset) {
   const std::int16_t* const starts = edit->lineStarts;
   const int count = std::max<int>(edit->lineCount, 1);
   return static_cast<int>(std::upper_bound(starts + 1, starts + count, offset) - starts) - 1;
+}
+
+/// Where a line breaks when a word doesn't fit that began in an earlier stretch, or in none.
+int breakBefore(const OpenText& edit, int begin, Span stretch, FixedPoint room) {
+  const std::string_view text = edit.text();
+  const std::size_t blank = text.substr(begin, stretch.start + 1 - begin).rfind(' ');
+  if (blank != text.npos && blank > 0) return begin + static_cast<int>(blank);
+  int end = stretch.start;
+  while (end < stretch.end && widthOf(edit, {stretch.start, end + 1}) * fixedOne <= room) ++end;
+  return end;
 }
 
 int findLineEnd(const OpenText& edit, int begin) {
@@ -29,9 +55,13 @@ int findLineEnd(const OpenText& edit, int begin) {
     std::int32_t offset = stretch.start == begin;
     const LineBreak kind = FindLineBreak(&edit.text()[stretch.start], edit->length - stretch.start,
                                          0, stretch.length(), 0, &room, &offset);
-    if (kind != textFits) end = stretch.start + offset;
+    if (kind != textFits)
+      end = offset > 0 ? stretch.start + offset : breakBefore(edit, begin, stretch, room);
     return kind == textFits;
   });
+  // The blanks that it breaks at end it: the next one begins with a word.
+  if (end > begin && edit.text()[end - 1] != '\r')
+    while (end < edit->length && edit.text()[end] == ' ') ++end;
   return end;
 }
 
@@ -103,7 +133,7 @@ int lineOfOffset(const OpenText& edit, int offset, Side side) {
   const int count = edit->lineCount;
   if (offset <= 0 || count == 0) return 0;
   if (offset >= edit->lineStarts[count]) return edit.text().ends_with('\r') ? count : count - 1;
-  const bool belongsToLater = side == Side::later || edit.text()[offset - 1] == '\r';
+  const bool belongsToLater = side == Side::later || isBreak(edit.text()[offset - 1]);
   return storedLineOf(edit, belongsToLater ? offset : offset - 1);
 }
 
@@ -153,8 +183,9 @@ int widthOf(const OpenText& edit, Span span) {
 int leftOfLine(const OpenText& edit, int line) {
   const int left = edit->destination.left;
   if (edit->justification != justifyRight && edit->justification != justifyCenter) return left;
-  const int spare = lumenfold::widthOf(edit->destination) - widthOf(edit, spanOfLine(edit, line));
-  return left + (edit->justification == justifyRight ? spare : spare >> 1);
+  const int spare =
+      lumenfold::widthOf(edit->destination) - widthOf(edit, shownSpanOfLine(edit, line));
+  return left + std::max(edit->justification == justifyRight ? spare : spare >> 1, 0);
 }
 
 PointVH pointOfOffset(const OpenText& edit, int offset, Side side) {
@@ -163,7 +194,8 @@ PointVH pointOfOffset(const OpenText& edit, int offset, Side side) {
   int h = leftOfLine(edit, line) + widthOf(edit, {span.start, std::min(offset, span.end)});
   if (span.isEmpty() && edit->justification != justifyCenter)  // the caret stays inside
     h += edit->justification == justifyRight ? -1 : 1;
-  return {in16Bits(bottomOfLine(edit, line)), in16Bits(h)};
+  // Behind blanks that reach over the edge, the caret waits there.
+  return {in16Bits(bottomOfLine(edit, line)), in16Bits(std::min<int>(h, edit->destination.right))};
 }
 
 bool hitTest(std::int16_t count, std::int16_t distance, Word, const void* text, ToolboxTextEdit*,
@@ -190,7 +222,7 @@ int offsetOfPoint(const OpenText& edit, PointVH point) {
   if (line < 0) return 0;
   if (line >= edit->lineCount) return edit->length;
   Span span = spanOfLine(edit, line);
-  if (!span.isEmpty() && edit.text()[span.end - 1] == '\r') --span.end;
+  if (endsWithBreak(edit, span)) --span.end;
   int distance = point.h - leftOfLine(edit, line);
   if (distance <= 0) return span.start;
   int found = -1;

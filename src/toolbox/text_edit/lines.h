@@ -6,8 +6,8 @@
 
 namespace lumenfold::text_edit {
 
-/// The line that an offset belongs to where one wraps into the next. Behind a return it is always
-/// the later one.
+/// The line that an offset belongs to where one wraps into the next. Behind a return or a blank it
+/// is always the later one.
 enum class Side { earlier, later };
 
 /// What an edit has done: the characters that are new, and by how much those behind have moved.

@@ -171,7 +171,7 @@ TEST_P(PlainAndStyled, AnActiveRecordLeavesNoMarksWhateverIsDone) {
 TEST_P(PlainAndStyled, LinesBreakAtBlanksAndReturnsAndOffsetsHavePoints) {
   const Editor edit(GetParam(), "The quick brown fox jumps over the dog\rnext\r");
   ASSERT_EQ(edit->lineCount, 3);
-  EXPECT_EQ(edit.text()[edit->lineStarts[1]], ' ');
+  EXPECT_EQ(edit.text()[edit->lineStarts[1]], 'j');
   EXPECT_EQ(edit->lineStarts[2], 39);
   const int height = TextEditLinesHeight(0, 0, edit);
   EXPECT_EQ(TextEditLinesHeight(99, 1, edit), 2 * height);
@@ -182,6 +182,35 @@ TEST_P(PlainAndStyled, LinesBreakAtBlanksAndReturnsAndOffsetsHavePoints) {
     EXPECT_EQ(edit->justification, justification);
     for (int offset = 0; offset <= 44; ++offset)
       EXPECT_EQ(TextEditOffsetAtPoint(edit.middleOf(offset), edit), offset) << justification;
+  }
+}
+
+TEST_P(PlainAndStyled, LinesHoldAsManyWholeWordsAsFit) {
+  constexpr std::int16_t margin = 2;
+  const std::string text = "Jumping over  the lazy dog, a fox laughs";
+  for (std::int16_t width = 69; width < 150; width += 3) {
+    const Editor edit(GetParam(), text, {0, 0, 160, width});
+    for (const int start : {2, 9, 19, 36}) {  // within words, if at all
+      const TextStyle bold{.face = boldFace};
+      TextEditSetSelection(start, start + 3, edit);
+      TextEditSetStyle(styleFace, &bold, false, edit);
+    }
+    TextEditRecalculate(edit);
+    const auto widthOf = [&](int from, std::size_t to) {
+      int all = 0;
+      for (auto at = static_cast<std::size_t>(from); at < std::min(to, text.size()); ++at) {
+        SetPortTextFace(edit.styleAt(static_cast<int>(at)).face);
+        all += MeasureTextSpan(&text[at], 0, 1);
+      }
+      return all;
+    };
+    const std::vector<int> starts = edit.starts();
+    for (std::size_t line = 1; line + 1 < starts.size(); ++line) {
+      const int start = starts[line - 1], next = starts[line];
+      EXPECT_TRUE(text[next - 1] == ' ' && text[next] != ' ') << width << " at " << next;
+      EXPECT_LE(widthOf(start, text.find_last_not_of(' ', next - 1) + 1), width - margin);
+      EXPECT_GT(widthOf(start, text.find(' ', next)), width - margin);
+    }
   }
 }
 
@@ -264,7 +293,7 @@ TEST_P(PlainAndStyled, ScrollsAndKeepsTheSelectionInView) {
 
 TEST_P(PlainAndStyled, TheCaretBeginsANewLineBehindAReturnAndEndsTheOldOneWhereItWraps) {
   const platform::StoppedClock clock;
-  const Editor edit(GetParam(), "ab\rThe quick brown fox jumps over the dog");
+  const Editor edit(GetParam(), "ab\r" + std::string(30, 'w'));
   TextEditActivate(edit);
   const auto pressAt = [&edit](int offset, std::int16_t key) {
     TextEditSetSelection(offset, offset, edit);
