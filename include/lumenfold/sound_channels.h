@@ -235,7 +235,8 @@ inline constexpr Operation<0x25, 35, ErrorCode(SoundChannel*, FourCharacterCode 
 // ---- Sound resources ---------------------------------------------------------------------------
 
 /// Plays a 'snd ' resource. Without a channel it returns when the sound is over, whatever is asked.
-/// The client keeps a resource locked while it plays in the background.
+/// Until it is over, no thread disposes of the resource; while it plays in the background, the
+/// client keeps it locked too.
 inline constexpr Operation<0x25, 8, ErrorCode(SoundChannel*, Handle sound, bool inBackground)>
     PlaySoundResource;
 inline constexpr Operation<0x25, 29, ErrorCode(Handle sound, std::int32_t* offset)>

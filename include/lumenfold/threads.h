@@ -6,7 +6,7 @@
 namespace lumenfold {
 
 /// Give the library lock up around work of the caller's own and take it back, as deep as it was.
-/// Both do nothing for a thread that is not inside a library call.
+/// Both do nothing for a thread that is not inside a library call, or that has the screen.
 inline constexpr Operation<0x1d, 22, void()> SuspendLibraryLock;
 inline constexpr Operation<0x1d, 21, void()> ResumeLibraryLock;
 

@@ -7,6 +7,7 @@
 #include <limits>
 
 #include "frame/operations.h"
+#include "frame/threads/library_lock.h"
 #include "platform/system/locale.h"
 
 namespace lumenfold {
@@ -17,6 +18,7 @@ std::uint32_t getTickCount60() {
 }
 
 std::uint32_t delayTicks(std::int32_t ticks, std::uint32_t* end) {
+  const WaitScope waits;
   const std::uint32_t target = getTickCount60() + static_cast<std::uint32_t>(ticks);
   std::uint32_t now = getTickCount60();
   while (static_cast<std::int32_t>(target - now) > 0) {

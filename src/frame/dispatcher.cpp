@@ -90,12 +90,6 @@ Word callLocked(const Slot& slot, const Word* arguments, std::uint32_t) {
   }
 }
 
-/// Other threads may run library code once before.
-Word callLockedAfterYield(const Slot& slot, const Word* arguments, std::uint32_t selector) {
-  yieldLibraryLock();
-  return callLocked<false>(slot, arguments, selector);
-}
-
 Word callUnlocked(const Slot& slot, const Word* arguments, std::uint32_t) {
   return slot.routine(arguments);
 }
@@ -119,9 +113,6 @@ decltype(Slot::wrapper) wrapperFor(std::uint32_t selector) {
   switch (group) {
     case 0x02:
       return index == 3 ? callLocked<false> : callMovieOperation;  // 3 takes the error itself
-    case 0x0e:
-      if (index == 13 || index == 14 || index == 20) return callLockedAfterYield;  // event waits
-      break;
     case 0x15:
       return callLocked<true>;
     case 0x1d:  // start-up, shut-down and the lock's own operations

@@ -7,6 +7,7 @@
 
 #include "frame/hooks.h"
 #include "frame/operations.h"
+#include "frame/threads/library_lock.h"
 #include "sound/chain/mixer.h"
 #include "sound/channels/channel.h"
 
@@ -103,7 +104,10 @@ void letSoundPlayUntil(const std::function<bool()>& condition) {
     const SoundLock lock;
     return condition();
   };
-  while (!holds()) platform::sleepOnClock(1);
+  while (!holds()) {
+    const WaitScope waits;
+    platform::sleepOnClock(1);
+  }
 }
 
 }  // namespace lumenfold

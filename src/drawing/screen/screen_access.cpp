@@ -27,7 +27,6 @@ bool AccessMutex::tryTake() {
     if (!owner_.compare_exchange_strong(owner, currentThreadId(), std::memory_order_acquire))
       return false;
     levels_ = 0;
-    ownerIsClient_ = libraryLockDepth() > 0;
     keepLibraryLock();
   }
   ++levels_;
@@ -41,20 +40,14 @@ bool AccessMutex::take() {
   const bool isClient = libraryLockDepth() > 0;
   const auto begin = Clock::now();
   while (!tryTake()) {
-    if (isClient && ownerIsClient_) {
-      yieldLibraryLock();  // the owner has suspended it, and needs it to come to its end of access
-    } else if (!isClient && Clock::now() - begin > patience) {
-      return false;
-    } else {
-      std::this_thread::sleep_for(std::chrono::microseconds(100));
-    }
+    if (!isClient && Clock::now() - begin > patience) return false;
+    std::this_thread::sleep_for(std::chrono::microseconds(100));
   }
   return true;
 }
 
 void AccessMutex::give() {
   if (!isMine() || --levels_ > 0) return;
-  ownerIsClient_ = false;
   owner_.store(0, std::memory_order_release);
   stopKeepingLibraryLock();
 }

@@ -29,7 +29,6 @@ class AccessMutex {
 
  private:
   std::atomic<std::uint32_t> owner_ = 0;
-  std::atomic<bool> ownerIsClient_ = false;
   int levels_ = 0;
 };
 

@@ -54,7 +54,7 @@ std::int32_t unregisterInterruptThread(std::uint32_t id) {
 }
 
 std::int32_t yieldTimeSlice() {
-  std::this_thread::yield();
+  sleepInWaitScope(std::this_thread::yield);
   return 0;
 }
 

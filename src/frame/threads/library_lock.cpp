@@ -1,11 +1,12 @@
 #include "frame/threads/library_lock.h"
 
-#include <chrono>
-#include <thread>
+#include "platform/system/sleeping.h"
 
 namespace lumenfold {
 
 thread_local constinit ThreadLockState threadLock = {};
+
+static const bool platformSleepsInWaitScopes = platform::runSleepsThrough(sleepInWaitScope);
 
 bool findOutInterruptLevel() {
   threadLock.interruptGeneration = interruptThreadGeneration;  // before the look at the table
@@ -22,7 +23,7 @@ void stopKeepingLibraryLock() {
 }
 
 void suspendLibraryLock() {
-  if (!threadLock.owner) return;
+  if (!threadLock.owner || threadLock.keeps > 0) return;
   threadLock.owner = false;
   libraryMutex.unlock();
 }
@@ -33,11 +34,12 @@ void resumeLibraryLock() {
   threadLock.owner = true;
 }
 
-void yieldLibraryLock() {
-  if (!threadLock.owner) return;
-  suspendLibraryLock();
-  std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  resumeLibraryLock();
+void sleepInWaitScope(const std::function<void()>& sleep) {
+  const ThreadLockState& own = threadLock;
+  const bool onlyWaits = own.owner && own.depth == own.waitingDepth;
+  if (onlyWaits) suspendLibraryLock();
+  sleep();
+  if (onlyWaits) resumeLibraryLock();
 }
 
 }  // namespace lumenfold

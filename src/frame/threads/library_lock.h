@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
 #include "frame/threads/quick_mutex.h"
 #include "frame/threads/threads.h"
@@ -11,7 +12,8 @@
 namespace lumenfold {
 
 struct ThreadLockState {
-  int depth;  // kept while the lock is given up in a yield or a suspension
+  int depth;         // kept while the lock is given up in a sleep or a suspension
+  int waitingDepth;  // so many of the calls, from the outermost on, only wait for what is in them
   int heapDepth;
   int keeps;            // above 0: between its calls the thread has the lock too
   bool owner;           // holds the mutex now
@@ -49,16 +51,36 @@ inline void leaveLibraryLock() {
 /// The calling thread's depth while it holds the lock, else -1.
 inline int libraryLockDepth() { return threadLock.owner ? threadLock.depth : -1; }
 
-/// Lets other threads run library code for about a millisecond; nothing for a thread without the
-/// lock.
-void yieldLibraryLock();
+/// Around what a call does only to wait: a sleep, calls that wait in its place, the dispatch of a
+/// message. Whenever the thread sleeps in there, others have the lock, and may change whatever the
+/// lock guards.
+///
+/// This holds for the client's outermost call. One that a client's procedure makes inside another
+/// keeps the lock while it sleeps, for that one is in the middle of some work; but where a scope
+/// like this is around the procedure too, nothing is under way. A thread that keeps the lock
+/// between its calls keeps it here as well.
+class WaitScope {
+ public:
+  WaitScope() : before_(threadLock.waitingDepth) {
+    if (threadLock.depth == before_ + 1) threadLock.waitingDepth = threadLock.depth;
+  }
+  ~WaitScope() { threadLock.waitingDepth = before_; }
+  WaitScope(const WaitScope&) = delete;
+
+ private:
+  const int before_;
+};
+
+/// Sleeps, without the lock if the thread only waits. The platform's sleeps all come here.
+void sleepInWaitScope(const std::function<void()>& sleep);
 
 /// Between the two the calling thread has the lock also while it is in no call. Both do nothing for
 /// a thread at interrupt level.
 void keepLibraryLock();
 void stopKeepingLibraryLock();
 
-/// Give the lock up and take it back around work of the caller's own; the depth is kept.
+/// Give the lock up and take it back around work of the caller's own; the depth is kept. Nothing
+/// for a thread that keeps the lock.
 void suspendLibraryLock();
 void resumeLibraryLock();
 

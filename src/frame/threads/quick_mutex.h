@@ -1,33 +1,41 @@
 // A mutex for the two locks that every call takes: without a contender, one atomic operation to
-// lock and one to unlock, both inline.
+// lock and one to unlock, both inline. Who has waited for a millisecond gets it handed over, however
+// quickly the thread that has it would take it again.
 #pragma once
 
 #include <atomic>
+#include <mutex>
 
 namespace lumenfold {
 
 class QuickMutex {
  public:
   void lock() {
-    int expected = free;
-    if (!state_.compare_exchange_strong(expected, taken, std::memory_order_acquire)) lockLater();
+    if (!try_lock()) lockLater();
   }
   bool try_lock() {
-    int expected = free;
+    unsigned expected = free;
     return state_.compare_exchange_strong(expected, taken, std::memory_order_acquire);
   }
   void unlock() {
-    if (state_.exchange(free, std::memory_order_release) == awaited) state_.notify_one();
+    unsigned expected = taken;
+    if (!state_.compare_exchange_strong(expected, free, std::memory_order_release)) unlockAwaited();
   }
 
  private:
-  enum : int { free, taken, awaited };
+  enum : unsigned {
+    free = 0,
+    taken = 1,
+    awaited = 2,   // somebody may sleep until it is free
+    promised = 4,  // the head of the line gets it next: it isn't free in between
+  };
 
-  [[gnu::noinline, gnu::cold]] void lockLater() {
-    while (state_.exchange(awaited, std::memory_order_acquire) != free) state_.wait(awaited);
-  }
+  void lockLater();
+  void unlockAwaited();
+  bool lockWithinPatience();
 
-  std::atomic<int> state_{free};
+  std::atomic<unsigned> state_{free};
+  std::mutex line_;  // whoever has it is the line's head
 };
 
 }  // namespace lumenfold

@@ -6,6 +6,8 @@
 #include <thread>
 #include <utility>
 
+#include "platform/system/sleeping.h"
+
 namespace lumenfold::platform {
 namespace {
 
@@ -61,11 +63,22 @@ std::uint64_t clockMicroseconds() {
 
 bool clockIsStopped() { return stoppedAt != running; }
 
+static constinit std::atomic<SleepRunner> sleepRunner{[](const auto& sleep) { sleep(); }};
+
+bool runSleepsThrough(SleepRunner runner) {
+  sleepRunner = runner;
+  return true;
+}
+
+void runSleep(const std::function<void()>& sleep) { sleepRunner.load()(sleep); }
+
 void sleepOnClock(std::uint32_t milliseconds) {
-  if (clockIsStopped())
-    letTimePass(milliseconds);
-  else
-    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+  runSleep([milliseconds] {
+    if (clockIsStopped())
+      letTimePass(milliseconds);
+    else
+      std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+  });
 }
 
 WakeEvent::WakeEvent() {

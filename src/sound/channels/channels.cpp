@@ -149,9 +149,9 @@ ErrorCode newSoundChannel(SoundChannel** inOut, std::int16_t synthesizer, std::u
 ErrorCode disposeSoundChannel(SoundChannel* channel, bool now) {
   if (isInterruptThread() || SoundLock::isHeld())  // it would wait for itself
     return notAtInterruptLevelError;
-  ChannelPlaybackState* state = findChannel(channel);
-  if (!state) return badSoundChannelError;
   letSoundPlayUntil([=] {
+    ChannelPlaybackState* state = findChannel(channel);
+    if (!state) return true;  // perhaps only now: another thread has disposed of it
     if (now) {
       state->flushQueue();
     } else {
@@ -162,6 +162,7 @@ ErrorCode disposeSoundChannel(SoundChannel* channel, bool now) {
     state->quiet();
     return true;
   });
+  if (!findChannel(channel)) return badSoundChannelError;
   destroyChannel(*channel);
   return noError;
 }

@@ -3,6 +3,7 @@
 
 #include "frame/memory.h"
 #include "frame/operations.h"
+#include "frame/threads/library_lock.h"
 #include "sound/chain/formats.h"
 #include "sound/channels/channel.h"
 #include "sound/channels/sound_header.h"
@@ -79,6 +80,7 @@ ErrorCode prepareChannel(SoundChannel* channel, Bytes bytes, SoundResource& reso
 
 ErrorCode queueCommands(SoundChannel* channel, Bytes bytes, SoundResource& resource) {
   if (const ErrorCode error = prepareChannel(channel, bytes, resource)) return error;
+  const WaitScope waits;  // for room in the queue
   for (const ChannelCommand& command : resource.commands)
     if (const ErrorCode error = QueueChannelCommand(channel, &command, false)) return error;
   return noError;
@@ -90,6 +92,7 @@ bool isOpen(const SoundChannel* channel) {
 }
 
 void waitUntilPlayed(SoundChannel* channel) {
+  const WaitScope waits;
   const ChannelCommand quiet = {quietCommand};
   QueueChannelCommand(channel, &quiet, false);
   letSoundPlayUntil([channel] {
@@ -113,6 +116,7 @@ ErrorCode playSoundResource(SoundChannel* channel, Handle sound, bool inBackgrou
   }
   if (const ErrorCode error = NewSoundChannel(&channel, 0, 0, nullptr)) return error;
   const ErrorCode error = queueCommands(channel, bytesOf(sound), resource);
+  const WaitScope waits;
   DisposeSoundChannel(channel, error != noError);
   return error;
 }

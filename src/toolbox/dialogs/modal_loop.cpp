@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "frame/operations.h"
+#include "frame/threads/library_lock.h"
 #include "toolbox/dialogs/dialogs.h"
 #include "toolbox/dialogs/modal_states.h"
 #include "toolbox/events/events.h"
@@ -106,6 +107,7 @@ void filterEvent(ToolboxDialog* dialog, ToolboxEvent event) {
 /// Pumps messages until there is an event, but none behind an item's hit: they may hit another.
 bool waitForEvent(ToolboxDialog* dialog, ToolboxEvent* event) {
   constexpr std::uint32_t ticksToWait = 5;
+  const WaitScope waits;
   const std::uint32_t start = GetTickCount60();
   do {
     if (EventGetNext(eventMask::all, event)) return true;

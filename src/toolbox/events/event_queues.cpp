@@ -6,6 +6,7 @@
 
 #include "frame/globals.h"
 #include "frame/hooks.h"
+#include "frame/threads/library_lock.h"
 #include "toolbox/events/events.h"
 #include "toolbox/idle_operations.h"
 #include "toolbox/windows/native_geometry.h"
@@ -109,19 +110,37 @@ bool findEvent(std::uint16_t mask, bool take, ToolboxEvent* out) {
   return stale;
 }
 
+bool namesGoneWindow(const ToolboxEvent& event) {
+  return (event.what == activateEvent || event.what == updateEvent) &&
+         !listedWindow(event.window());
+}
+
+/// The message, and whoever works while the pump sleeps, may end the event's window.
+bool pumpBehind(bool found, ToolboxEvent* event) {
+  {
+    const WaitScope waits;
+    PumpOneMessage();
+  }
+  if (!found || !namesGoneWindow(*event)) return found;
+  *event = eventOfNow(nullEvent, 0);
+  return false;
+}
+
 bool getNext(std::uint16_t mask, ToolboxEvent* out) {
-  activations.removeIf(
-      [](const ToolboxEvent& each) { return !listedWindow(fromWord<DrawingPort*>(each.message)); });
-  const bool found = findEvent(mask, true, out);
-  PumpOneMessage();
-  return found;
+  activations.removeIf(namesGoneWindow);
+  return pumpBehind(findEvent(mask, true, out), out);
+}
+
+void yield() {
+  const WaitScope waits;
+  YieldTimeSlice();
 }
 
 bool waitNext(std::uint16_t mask, ToolboxEvent* out, std::uint32_t ticks, ScanRegion**) {
   const std::uint32_t start = GetTickCount60();
   do {
     if (getNext(mask, out)) return true;
-    YieldTimeSlice();
+    yield();
   } while (GetTickCount60() - start < ticks);
   out->what = nullEvent;
   out->when = 0;
@@ -151,11 +170,9 @@ bool available(std::uint16_t mask, ToolboxEvent* out) {
 }
 
 bool availableNative(std::uint16_t mask, ToolboxEvent* out) {
-  bool found = peekNativeInput(mask, out);
+  const bool found = peekNativeInput(mask, out);
   if (!platformGlue().frameCreated) return found;
-  found = found || findEvent(mask, false, out);
-  PumpOneMessage();
-  return found;
+  return pumpBehind(found || findEvent(mask, false, out), out);
 }
 
 void flush(std::uint16_t mask, std::uint16_t stopMask) {
@@ -182,8 +199,6 @@ void flush(std::uint16_t mask, std::uint16_t stopMask) {
   for (const auto& [number, kinds] : messages)
     while (flushed & kinds && PeekMessageA(&message, nullptr, number, number, PM_REMOVE)) continue;
 }
-
-void yield() { YieldTimeSlice(); }
 
 // ---- Settings
 

@@ -5,6 +5,7 @@
 #include "drawing/geometry/rectangles.h"
 #include "drawing/ports/ports.h"
 #include "frame/operations.h"
+#include "frame/threads/library_lock.h"
 #include "toolbox/events/events.h"
 #include "toolbox/menus/native_menus.h"
 #include "toolbox/windows/application_frame.h"
@@ -191,6 +192,7 @@ std::int32_t translateMessage(MSG* message, ToolboxEvent* event) {
 
 std::int32_t pumpOneMessage() {
   constexpr std::uint32_t idleMilliseconds = 10;
+  const WaitScope waits;
   MSG message;
   if (!PeekMessageA(&message, nullptr, 0, 0, PM_REMOVE | peekPastQuit)) {
     sleepOnClock(idleMilliseconds);

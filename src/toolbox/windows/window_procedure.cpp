@@ -7,6 +7,7 @@
 
 #include "drawing/ports/ports.h"
 #include "frame/text.h"
+#include "frame/threads/current_port_scope.h"
 #include "toolbox/events/events.h"
 #include "toolbox/menus/native_menus.h"
 #include "toolbox/windows/application_frame.h"
@@ -224,18 +225,16 @@ LRESULT clientWindowProcedure(HWND window, std::uint32_t number, WPARAM wParam, 
   ToolboxWindow* const record = windowOf(window);
   if (!record) return 0;
   const WNDPROC replaced = infoOf(record).replacedProcedure;
-  DrawingPort* const before = threadCurrentPort();
-  const bool wasWindow = listedWindow(before);
+  const CurrentPortScope callersPort;
   SetCurrentPort(record);
   ToolboxEvent event;
-  LRESULT result = 0;
-  if (!Message{window, number, wParam, lParam}.translate(&event))
-    result = replaced ? CallWindowProcA(replaced, window, number, wParam, lParam) : 1;
-  SetCurrentPort(wasWindow && !listedWindow(before) ? nullptr : before);
-  return result;
+  if (Message{window, number, wParam, lParam}.translate(&event)) return 0;
+  const WaitScope waits;  // it may follow the mouse
+  return replaced ? CallWindowProcA(replaced, window, number, wParam, lParam) : 1;
 }
 
 LRESULT passMessageOn(HWND window, std::uint32_t message, WPARAM wParam, LPARAM lParam) {
+  const WaitScope waits;  // a held title bar is followed in there
   if (const ToolboxWindow* record = windowOf(window))
     for (const WNDPROC next : {infoOf(record).clientProcedure, infoOf(record).replacedProcedure})
       if (next && next != libraryWindowProcedure) return next(window, message, wParam, lParam);

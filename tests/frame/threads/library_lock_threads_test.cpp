@@ -62,7 +62,10 @@ TEST(LibraryLock, GoesFromThreadToThreadInSuspensionsAndYields) {
           EXPECT_EQ(libraryLockDepth(), 2);
           ++count;
         });
-        if (count % 16 == 0) yieldLibraryLock();
+        if (count % 16 == 0) {
+          const WaitScope waits;
+          YieldTimeSlice();
+        }
         EXPECT_EQ(libraryLockDepth(), 1);
         ++count;
       });
@@ -73,7 +76,7 @@ TEST(LibraryLock, GoesFromThreadToThreadInSuspensionsAndYields) {
   EXPECT_EQ(count, 4 * 50 * 4);
 }
 
-TEST(LibraryLock, AYieldLetsAWaitingThreadWork) {
+TEST(LibraryLock, ASleepLetsAWaitingThreadWork) {
   static std::atomic<bool> worked;
   worked = false;
   std::latch waits{1};
@@ -84,7 +87,10 @@ TEST(LibraryLock, AYieldLetsAWaitingThreadWork) {
   });
   waits.wait();
   EXPECT_FALSE(worked);
-  while (!worked) yieldLibraryLock();
+  {
+    const WaitScope waits;
+    while (!worked) YieldTimeSlice();
+  }
   EXPECT_EQ(libraryLockDepth(), 1);
   leaveLibraryLock();
   other.join();

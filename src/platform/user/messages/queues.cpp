@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/system/sleeping.h"
 #include "platform/user/input_state.h"
 
 namespace lumenfold::platform {
@@ -162,7 +163,7 @@ void waitForChange(const MessageFilter& filter) {
   const std::uint32_t time = timeToNextTimer(filter);
   if (hasInputScript()) return sleepOnClock(std::min(time, scriptPause));
   if (clockIsStopped() && time != WakeEvent::forever) return sleepOnClock(time);
-  ownQueue()->wake.wait(time);
+  runSleep([time] { ownQueue()->wake.wait(time); });
 }
 
 }  // namespace
