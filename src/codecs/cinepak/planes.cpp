@@ -99,6 +99,19 @@ int v1Error(const YuvPlanes& planes, const YuvPlanes& halved, int column, int ro
   return std::min(worst, largestError);
 }
 
+int blurring(const YuvPlanes& planes, const YuvPlanes& halved, int column, int row) {
+  int sum = 0;
+  for (int y = 0; y < blockSide; ++y) {
+    const std::uint8_t* sharp = planes.y.at(column * blockSide, row * blockSide + y);
+    const std::uint8_t* blurred = halved.y.at(2 * column, 2 * row + y / 2);
+    for (int x = 0; x < blockSide; ++x) {
+      const int difference = sharp[x] - blurred[x / 2];
+      sum += difference * difference;
+    }
+  }
+  return sum;
+}
+
 void copyBlock(const YuvPlanes& from, YuvPlanes& to, int column, int row) {
   copySquare(from.y, to.y, column, row, blockSide);
   copySquare(from.u, to.u, column, row, blockSide / 2);

@@ -46,6 +46,8 @@ int temporalDifference(const YuvPlanes& now, const YuvPlanes& before, int column
                        bool withChroma);
 /// What the worst of the block's quarters loses as a part of one V1 vector.
 int v1Error(const YuvPlanes& planes, const YuvPlanes& halved, int column, int row);
+/// How far the block's pixels are from that vector, which also has something of those around.
+int blurring(const YuvPlanes& planes, const YuvPlanes& halved, int column, int row);
 void copyBlock(const YuvPlanes& from, YuvPlanes& to, int column, int row);
 
 }  // namespace lumenfold::cinepak

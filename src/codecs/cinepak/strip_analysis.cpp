@@ -8,27 +8,37 @@
 namespace lumenfold::cinepak {
 namespace {
 
-struct BlockMeasures {
-  int difference, v1Error;
+/// What a block loses with one vector. Of equal errors the flatter block's counts less, and among
+/// equal ones that of the first.
+struct V1Loss {
+  int error, blurring = 0, place = 0;
+  friend auto operator<=>(const V1Loss&, const V1Loss&) = default;
 };
 
-/// A block is coded from this temporal difference on, and gets four vectors from this V1 error on.
+struct BlockMeasures {
+  int difference;
+  V1Loss v1Loss;
+};
+
+/// A block is coded from this temporal difference on, and gets four vectors from this V1 loss on.
 struct Thresholds {
   static constexpr int leastTemporal = 4, mostTemporal = 200;
-  int spatial, temporal;
+  V1Loss spatial;
+  int temporal;
 
   explicit Thresholds(Qualities qualities)
-      : spatial((bestQuality - qualities.spatial) / 2),
+      : spatial{(bestQuality - qualities.spatial) / 2},
         temporal((bestQuality - qualities.temporal) * (bestQuality - qualities.temporal) / 2048 +
                  leastTemporal) {}
 
   Qualities qualities() const {
     const auto loss = static_cast<int>(std::lround(std::sqrt((temporal - leastTemporal) * 2048.0)));
-    return {std::clamp(bestQuality - 2 * spatial, 0, bestQuality), std::max(bestQuality - loss, 0)};
+    return {std::clamp(bestQuality - 2 * spatial.error, 0, bestQuality),
+            std::max(bestQuality - loss, 0)};
   }
   BlockCoding codingOf(const BlockMeasures& block, bool inter) const {
     if (inter && block.difference < temporal) return BlockCoding::skipped;
-    return block.v1Error >= spatial ? BlockCoding::v4 : BlockCoding::v1;
+    return block.v1Loss >= spatial ? BlockCoding::v4 : BlockCoding::v1;
   }
 };
 
@@ -56,13 +66,17 @@ int fewestV1Blocks(const StripTask& task, int blocks) {
 void fitKeyStrip(const StripTask& task, std::vector<BlockMeasures> blocks, Thresholds& thresholds) {
   const int count = static_cast<int>(blocks.size());
   if (count / 8 + codebookSize * task.entryBytes + count > task.budget) {
-    thresholds.spatial = largestError;
+    thresholds.spatial = {largestError};
     return;
   }
-  const auto limit = blocks.begin() + (fewestV1Blocks(task, count) - 1);
-  std::nth_element(blocks.begin(), limit, blocks.end(),
-                   [](const auto& a, const auto& b) { return a.v1Error < b.v1Error; });
-  thresholds.spatial = std::max(thresholds.spatial, limit->v1Error);
+  // Errors beyond the scale can't be compared: those blocks get four vectors, whatever it costs.
+  V1Loss limit{largestError};
+  if (const int v1Blocks = fewestV1Blocks(task, count); v1Blocks < count) {
+    const auto firstV4 = blocks.begin() + v1Blocks;
+    std::ranges::nth_element(blocks, firstV4, {}, &BlockMeasures::v1Loss);
+    limit = std::min(limit, firstV4->v1Loss);
+  }
+  thresholds.spatial = std::max(thresholds.spatial, limit);
 }
 
 /// Raises both thresholds by the share by which the vectors exceed their room, and a little more.
@@ -84,9 +98,9 @@ void fitInterStrip(const StripTask& task, const std::vector<BlockMeasures>& bloc
       return static_cast<int>(std::min((threshold * percent + 47) / 95, most));
     };
     thresholds.temporal = raised(thresholds.temporal, Thresholds::mostTemporal);
-    thresholds.spatial =
-        raised(thresholds.spatial ? thresholds.spatial : firstSpatial, largestError);
-    if (thresholds.spatial == largestError) return;
+    int& spatial = thresholds.spatial.error;
+    spatial = raised(spatial ? spatial : firstSpatial, largestError);
+    if (spatial == largestError) return;
   }
 }
 
@@ -131,8 +145,9 @@ StripAnalysis analyzeStrip(const StripTask& task, Qualities& qualities) {
   std::vector<BlockMeasures> measures(count);
   for (int i = 0; i < count; ++i) {
     const int column = i % columns, row = i / columns;
-    measures[i] = {inter ? temporalDifference(planes, before, column, row, task.entryBytes > 4) : 0,
-                   v1Error(planes, halved, column, row)};
+    measures[i] = {
+        inter ? temporalDifference(planes, before, column, row, task.entryBytes > 4) : 0,
+        {v1Error(planes, halved, column, row), blurring(planes, halved, column, row), i}};
     strip.activity += measures[i].difference;
   }
 

@@ -11,14 +11,12 @@ using EntrySet = std::bitset<codebookSize>;
 
 constexpr std::size_t fewestVectorsToChooseFrom = 128;
 
-/// An entry without vectors, or else the one that does least.
+/// An entry without vectors, or else the one that has the fewest. By its error it could be the
+/// exact colour of half a sky.
 std::size_t cheapestEntry(const std::vector<Cell>& cells) {
-  const Cell* cheapest = cells.data();
-  for (const Cell& cell : cells) {
-    if (cell.count == 0) return &cell - cells.data();
-    if (cell.error < cheapest->error) cheapest = &cell;
-  }
-  return cheapest - cells.data();
+  const auto cheapest = std::ranges::min_element(
+      cells, {}, [](const Cell& cell) { return std::pair(cell.count, cell.error); });
+  return cheapest - cells.begin();
 }
 
 /// Begins with one cell and splits the worst again and again. When all entries are in use, a third

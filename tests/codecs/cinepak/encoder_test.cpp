@@ -68,6 +68,24 @@ TEST(CinepakEncoder, FollowsAMovingPictureBySendingWhatHasChanged) {
   EXPECT_GT(psnr(stream.plain.image(), night), 33);
 }
 
+TEST(CinepakEncoder, KeepsShadesAndSharpEdgesAtAnyQuality) {
+  // A clear evening sky, whose shades are a few rows high, over a shore.
+  const TestImage land = photograph(256, 144);
+  const TestImage evening = paintedImage(256, 144, [&](int x, int y) {
+    return y < 112 ? rgbOf(30 + y / 4 * 4, 20 + y / 4 * 2, 90) : land.at(x, y);
+  });
+  const TestImage checks =
+      paintedImage(256, 144, [](int x, int y) { return (x + y) % 2 ? 0xFFFFFFu : 0; });
+  for (const int quality : {512, 768, 1024}) {
+    Stream stream(256, 144);
+    stream.task.quality = quality;
+    stream.add(evening, false);
+    EXPECT_GT(psnr(stream.plain.image(), evening), 44) << quality;
+    stream.add(checks, false);
+    EXPECT_EQ(stream.plain.image(), checks) << quality;
+  }
+}
+
 TEST(CinepakEncoder, CutsLargeFramesIntoStripsThatBuildOnEachOther) {
   const struct {
     int width, height, strips, firstHeight;
