@@ -26,13 +26,37 @@ TimeValue mediaDurationOf(const TrackRecord& track) {
   return track.media ? (*track.media)->header.duration : 0;
 }
 
+/// An edit may last longer than its media: it holds the last picture then, but no sound.
+bool holdsItsEnd(const TrackRecord& track) {
+  std::uint8_t isHeard = 0;
+  if (track.handler())
+    MediaHandlerHasCharacteristic(track.handler(), audibleCharacteristic, &isHeard);
+  return !isHeard;
+}
+
 /// What is left of an edit behind so much of it.
 EditEntry restOf(const TrackRecord& track, const EditEntry& edit, TimeValue offset) {
   EditEntry rest = {edit.duration - offset, edit.mediaTime, edit.rate};
   if (isEmpty(edit) || offset == 0) return rest;
   rest.mediaTime = mediaTimeAfter(track, edit, offset);
-  if (rest.mediaTime > mediaDurationOf(track)) rest.mediaTime = emptyEditTime;
+  const TimeValue mediaEnd = mediaDurationOf(track);
+  if (rest.mediaTime >= mediaEnd && rest.duration > 0)
+    rest.mediaTime = mediaEnd > 0 && holdsItsEnd(track) ? mediaEnd - 1 : emptyEditTime;
   return rest;
+}
+
+/// How much of an edit comes before a moment of its media.
+TimeValue offsetOf(const TrackRecord& track, const EditEntry& edit, TimeValue mediaTime) {
+  TimeValue first = 0, last = edit.duration;
+  while (first < last) {
+    const TimeValue middle = std::midpoint(first, last);
+    if (mediaTimeAfter(track, edit, middle) < mediaTime) {
+      first = middle + 1;
+    } else {
+      last = middle;
+    }
+  }
+  return first;
 }
 
 void split(TrackRecord& track, std::size_t index, TimeValue offset) {
@@ -191,7 +215,36 @@ std::vector<EditPiece> piecesOf(TrackRecord& track, TimeValue start, TimeValue e
   return pieces;
 }
 
+std::vector<EditPiece> settled(const TrackRecord& track, const EditPiece& piece) {
+  const TimeValue mediaEnd = mediaDurationOf(track);
+  if (isEmpty(piece) || mediaEnd == 0 || !track.handler() ||
+      mediaTimeAfter(track, piece, piece.duration - 1) < mediaEnd)
+    return {piece};
+  EditPiece shown = piece, held = {emptyEdit(0), emptyEditTime};
+  shown.mediaEnd = mediaEnd;
+  if (holdsItsEnd(track)) {
+    constexpr FixedPoint slowest = 1;
+    std::int32_t sample = 0;
+    TimeValue start = 0, duration = 0;
+    if (MediaHandlerTimeToSample(track.handler(), mediaEnd - 1, &sample, &start, &duration))
+      return {piece};
+    held = {{0, start, slowest}, mediaEnd};
+    shown.mediaEnd = start;
+  }
+  shown.duration = offsetOf(track, piece, shown.mediaEnd);
+  held.duration = piece.duration - shown.duration;
+  return shown.duration > 0 ? std::vector{shown, held} : std::vector{held};
+}
+
 // ---- Changing ----------------------------------------------------------------------------------
+
+void settleEdits(TrackRecord& track) {
+  std::vector<EditEntry> edits;
+  for (const EditEntry& edit : track.edits)
+    for (const EditPiece& part : settled(track, {edit, 0})) edits.push_back(part);
+  track.edits = std::move(edits);
+  track.cachedEdit = {};
+}
 
 void fitEditsToTrack(TrackRecord& track) {
   std::vector<EditEntry>& edits = track.edits;

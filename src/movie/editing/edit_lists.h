@@ -38,6 +38,13 @@ struct EditPiece : EditEntry {
 /// What lies between two times, cut to the track.
 std::vector<EditPiece> piecesOf(TrackRecord& track, TimeValue start, TimeValue end);
 
+/// A piece that lasts longer than its media, so that what follows there later can't change it: the
+/// held picture gets an edit of its own, which stands in the last sample, and the rest of a sound
+/// is empty.
+std::vector<EditPiece> settled(const TrackRecord& track, const EditPiece& piece);
+/// The same for all edits, before their media grows.
+void settleEdits(TrackRecord& track);
+
 /// Makes the durations add up to the track's, without changing what it shows. Whoever changes the
 /// list does this first.
 void fitEditsToTrack(TrackRecord& track);

@@ -259,13 +259,16 @@ ErrorCode copySegment(TrackRecord& source, TrackRecord& destination, TimeValue t
 ErrorCode copyEdits(TrackRecord& source, TrackRecord& destination, TimeValue start, TimeValue end,
                     TimeValue* time, bool byReference, MediaCopyState& state) {
   if (!source.handler() || !destination.handler()) return invalidMediaError;
-  for (EditPiece piece : piecesOf(source, start, end)) {
-    piece.duration = TrackConvertDuration(source.self, destination.self, piece.duration);
-    if (piece.duration == 0) continue;
-    if (const ErrorCode error =
-            copyPiece(**source.media, **destination.media, piece, byReference, time, state)) {
-      state = freshCopyState;
-      return error;
+  settleEdits(destination);
+  for (const EditPiece& whole : piecesOf(source, start, end)) {
+    for (EditPiece piece : settled(source, whole)) {
+      piece.duration = TrackConvertDuration(source.self, destination.self, piece.duration);
+      if (piece.duration == 0) continue;
+      if (const ErrorCode error =
+              copyPiece(**source.media, **destination.media, piece, byReference, time, state)) {
+        state = freshCopyState;
+        return error;
+      }
     }
   }
   return noError;

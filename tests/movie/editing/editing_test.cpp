@@ -334,6 +334,45 @@ TEST_F(Editing, SharedSamplesKeepTheRateOfTheirEdit) {
   EXPECT_EQ(TrackGetDuration(track), 480);
 }
 
+TEST_F(Editing, AHeldPictureStaysWhatItWas) {
+  const TestVideo still = {.frames = 2, .frameDuration = 300}, next = {.frames = 3, .blue = 9};
+  const Track held = addVideoTrack(movie, still);
+  TrackDeleteSegment(held, 0, 600);
+  ASSERT_EQ(TrackInsertEdit(held, 0, 3000, 0, fixedOne), noError);
+  const auto expectHeld = [&](Track track, TimeValue end) {
+    for (TimeValue time = 0; time < end; time += 10)
+      ASSERT_EQ(sampleAt(track, time), frameBytes(still, time >= 300)) << time;
+  };
+  TrackDeleteSegment(held, 1200, 60);
+  EXPECT_EQ(TrackGetDuration(held), 2940);
+  expectHeld(held, 2940);
+
+  addVideoTrack(other, next);
+  ASSERT_EQ(MovieInsertSegment(other, movie, 0, 180, 2940), noError);
+  ASSERT_EQ(MovieGetTrackCount(movie), 1);
+  expectHeld(held, 2940);
+  EXPECT_EQ(sampleAt(held, 2940), frameBytes(next, 0));
+
+  addSoundTrack(movie, {.frames = 3 * 8000});
+  const TemporaryFolder folder;
+  const FileSpec spec = folder.spec("flat.mov");
+  const OwnedMovie flat(MovieFlattenToNew(movie, 0, &spec, 0, 0, createDeletingFirst));
+  ASSERT_TRUE(flat);
+  expectHeld(MovieGetTrackByIndex(flat, 1), 2940);
+  EXPECT_EQ(TrackGetDuration(MovieGetTrackByIndex(flat, 1)), 3120);
+  EXPECT_LE(editsOf(MovieGetTrackByIndex(flat, 1)).size(), 3u);
+}
+
+TEST_F(Editing, ASoundThatIsOverStaysSilentWhenAnotherFollows) {
+  const Track track = addSoundTrack(movie);
+  TrackDeleteSegment(track, 0, 600);
+  ASSERT_EQ(TrackInsertEdit(track, 0, 1800, 0, fixedOne), noError);
+  addSoundTrack(other);
+  ASSERT_EQ(MovieInsertSegment(other, movie, 0, 600, 1800), noError);
+  EXPECT_EQ(editsOf(track),
+            (Edits{{600, 0, fixedOne}, {1200, -1, fixedOne}, {600, 8000, fixedOne}}));
+}
+
 TEST_F(Editing, AlternatesAndReferencesTravelTogether) {
   const Track first = addSoundTrack(movie), second = addSoundTrack(movie),
               video = addVideoTrack(movie);

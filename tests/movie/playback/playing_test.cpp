@@ -60,9 +60,7 @@ TEST_F(Playing, ATimeThatIsSetReadsBackTheSame) {
 }
 
 TEST_F(Playing, AMovieThatWaitedAtAnEndGoesOnFromThere) {
-  const Movie branch = MovieNew(newMovieActive);
-  addTrack(movie);
-  addTrack(branch);
+  const Track track = addTrack(movie);
   const struct {
     const char* what;
     FixedPoint rate;
@@ -70,7 +68,7 @@ TEST_F(Playing, AMovieThatWaitedAtAnEndGoesOnFromThere) {
     std::function<void()> release;
     TimeValue expected;  // a tenth of a second later
   } cases[] = {
-      {"joining", fixedOne, -1, -1, [&] { MovieInsertSegment(branch, movie, 0, 600, 600); }, 660},
+      {"joining", fixedOne, -1, -1, [&] { TrackInsertEdit(track, 600, 600, 0, fixedOne); }, 660},
       {"lengthening", fixedOne, -1, -1, [&] { MovieScaleSegment(movie, 0, 1200, 2400); }, 1260},
       {"the play segment", fixedOne, 0, 300, [&] { MovieSetPlaySegment(movie, -1, -1); }, 360},
       {"backward", -fixedOne, 300, 300, [&] { MovieSetPlaySegment(movie, 0, 600); }, 240},
