@@ -5,7 +5,8 @@
 //   TextEditKey('a', edit);  TextEditClick(where, false, edit);  TextEditIdle(edit);
 //
 // A record is plain, with one font for all, or styled. No operation reports an error: without
-// memory the text stays as it was.
+// memory, or when it would become too long, the text stays as it was. It scrolls by up to 32,767
+// pixels, some 2,000 lines: what lies below is edited, but doesn't show.
 #pragma once
 
 #include <lumenfold/calls.h>

@@ -6,6 +6,7 @@
 
 #include "frame/globals.h"
 #include "frame/hooks.h"
+#include "frame/system_services.h"
 #include "frame/threads/library_lock.h"
 #include "toolbox/events/events.h"
 #include "toolbox/idle_operations.h"
@@ -126,9 +127,15 @@ bool pumpBehind(bool found, ToolboxEvent* event) {
   return false;
 }
 
+/// What the client works on between two calls that take an event.
+ToolboxEvent taken;
+
 bool getNext(std::uint16_t mask, ToolboxEvent* out) {
+  taken = {};
   activations.removeIf(namesGoneWindow);
-  return pumpBehind(findEvent(mask, true, out), out);
+  const bool found = pumpBehind(findEvent(mask, true, out), out);
+  taken = *out;
+  return found;
 }
 
 void yield() {
@@ -230,6 +237,12 @@ const OperationList idleEventOperations{idleOperations<0x0e, 6, 19, 21>};
 
 ToolboxEvent eventOfNow(std::uint16_t what, Word message) {
   return {what, message, GetTickCount60(), mouseOnScreen(), currentModifierKeys()};
+}
+
+std::uint16_t modifiersOfTakenKey() {
+  if (taken.what == keyDownEvent || taken.what == autoKeyEvent) return taken.modifiers;
+  return (isKeyCodeDown(keyCode::shift) ? eventModifier::shift : 0) |
+         (isKeyCodeDown(keyCode::controlWithAlt) ? eventModifier::controlWithAlt : 0);
 }
 
 void postTranslatedEvent(const ToolboxEvent& event) {

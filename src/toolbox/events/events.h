@@ -16,6 +16,9 @@ Word translateVirtualKey(platform::WPARAM key);
 std::uint16_t currentModifierKeys();
 /// For events of messages. Control with alt sets only its own bit.
 std::uint16_t messageModifierKeys();
+/// Shift, and control with alt, for the key that the client works on: those of the event that it
+/// has taken last, as they may be up by now, or else as they are.
+std::uint16_t modifiersOfTakenKey();
 
 /// The mouse in the current port's own coordinates, for tracking loops: GetMousePosition knows
 /// nothing of an origin that has moved.

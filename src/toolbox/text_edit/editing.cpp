@@ -22,42 +22,32 @@ void putInsertionPoint(const OpenText& edit, int offset) {
   edit.setAnchor({offset, offset}, true);
 }
 
-/// Neither this nor the next draws.
-Change removeSelection(const OpenText& edit) {
-  const Span gone = edit.selection();
-  if (gone.isEmpty()) return {gone};
+/// Draws nothing. Nothing changes when the text would become too long, or without memory.
+Change replace(const OpenText& edit, Span gone, std::string_view added, const Elements& styles) {
+  const int before = edit->length;
+  const std::size_t length = before - gone.length() + added.size();
+  const bool hasRoom =
+      length <= edit->length || (length <= longestText && resizeBlock(edit->text, length));
+  if (!hasRoom || (gone.isEmpty() && added.empty())) return {{gone.end, gone.end}};
+  const Span inserted{gone.start, gone.start + static_cast<int>(added.size())};
   if (edit.isStyled()) removeRuns(edit, gone);
   char* const text = static_cast<char*>(*edit->text);
-  std::copy(text + gone.end, text + edit->length, text + gone.start);
-  edit->length -= gone.length();
-  resizeBlock(edit->text, edit->length);
-  putInsertionPoint(edit, gone.start);
-  return {{gone.start, gone.start}, -gone.length()};
-}
-
-/// Behind the selection; nothing when the text would become too long.
-Change insert(const OpenText& edit, std::string_view added, const Elements& styles) {
-  const int at = edit->selectionEnd, before = edit->length;
-  const std::size_t length = before + added.size();
-  if (added.empty() || length > longestText || !resizeBlock(edit->text, length)) return {{at, at}};
-  char* const text = static_cast<char*>(*edit->text);
-  std::copy_backward(text + at, text + before, text + length);
-  added.copy(text + at, added.size());
+  std::memmove(text + inserted.end, text + gone.end, before - gone.end);
+  added.copy(text + gone.start, added.size());
   edit->length = in16Bits(length);
-  const Span inserted{at, at + static_cast<int>(added.size())};
+  if (length < static_cast<std::size_t>(before)) resizeBlock(edit->text, length);
   if (edit.isStyled()) {
     widenRuns(edit, inserted);
     setStyles(edit, inserted, styles);
   }
   putInsertionPoint(edit, inserted.end);
-  return {inserted, inserted.length()};
+  return {inserted, inserted.length() - gone.length()};
 }
 
+Change removeSelection(const OpenText& edit) { return replace(edit, edit.selection(), "", {}); }
+
 void replaceSelection(const OpenText& edit, std::string_view added, const Elements& styles) {
-  const int shrunk = removeSelection(edit).growth;
-  Change change = insert(edit, added, styles);
-  change.growth += shrunk;
-  redrawChange(edit, change);
+  redrawChange(edit, replace(edit, edit.selection(), added, styles));
 }
 
 // ---- Keys
@@ -158,7 +148,7 @@ void pastePrivateScrap(TextEditHandle handle) {
   if (!globals().textEditScrap) return;
   const std::string text(
       charactersOf(bytesOf(globals().textEditScrap)).substr(0, globals().textEditScrapLength));
-  paste(OpenText(handle), text, {});
+  if (!text.empty()) paste(OpenText(handle), text, {});
 }
 
 void pasteClipboard(TextEditHandle handle) {
@@ -178,7 +168,8 @@ void insertStyled(const void* characters, std::int32_t length, StyleScrap** scra
   const OpenText edit(handle);
   const Span selection = edit.selection();
   hideSelection(edit);
-  const Change change = insert(edit, text, readScrap(bytesOf(asHandle(scrap)), length));
+  const Change change = replace(edit, {selection.end, selection.end}, text,
+                                readScrap(bytesOf(asHandle(scrap)), length));
   edit.select(selection.start, selection.end);
   refreshNullStyle(edit);
   redrawChange(edit, change);

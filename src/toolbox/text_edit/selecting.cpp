@@ -9,7 +9,6 @@
 #include <cstdlib>
 
 #include "frame/operations.h"
-#include "frame/system_services.h"
 #include "toolbox/events/events.h"
 #include "toolbox/text_edit/showing.h"
 #include "toolbox/text_edit/style_runs.h"
@@ -115,6 +114,7 @@ int stepUpOrDown(const OpenText& edit, int from, bool up) {
 }
 
 void setSelection(std::int32_t start, std::int32_t end, TextEditHandle handle) {
+  (*(*handle)->companion)->anchorValid = false;
   if (start == (*handle)->selectionStart && end == (*handle)->selectionEnd) return;
   const OpenText edit(handle);
   hideSelection(edit);
@@ -132,8 +132,9 @@ const OperationList selectingOperations{operations};
 }  // namespace
 
 void moveSelection(const OpenText& edit, TextEditKeyCode arrow) {
-  const bool extends = isKeyCodeDown(keyCode::shift),
-             backwards = arrow == editLeft || arrow == editUp;
+  const std::uint16_t modifiers = modifiersOfTakenKey();
+  const bool extends = modifiers & eventModifier::shift;
+  const bool backwards = arrow == editLeft || arrow == editUp;
   const bool sideways = arrow == editLeft || arrow == editRight;
   const Span selection = edit.selection();
   const auto keepColumnOf = [&edit](int offset) {
@@ -152,7 +153,7 @@ void moveSelection(const OpenText& edit, TextEditKeyCode arrow) {
     reached = stepUpOrDown(edit, moving, backwards);
   else if (extends || selection.isEmpty())
     reached =
-        stepSideways(edit, moving, backwards ? -1 : 1, isKeyCodeDown(keyCode::controlWithAlt));
+        stepSideways(edit, moving, backwards ? -1 : 1, modifiers & eventModifier::controlWithAlt);
   const int anchor = extends ? resting : reached;
   edit.setAnchor({anchor, anchor}, true);
   extendTo(edit, {reached, reached});

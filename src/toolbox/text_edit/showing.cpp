@@ -126,6 +126,10 @@ void redrawArea(const OpenText& edit, const Rectangle& area) {
 }
 
 void scroll(const OpenText& edit, int dh, int dv) {
+  constexpr int farthest = 0x7FFF;
+  const Rectangle text = edit->destination;
+  dh = std::clamp(dh, std::min(-farthest - text.left, 0), std::max(farthest - text.right, 0));
+  dv = std::clamp(dv, std::min(-farthest - text.top, 0), std::max(farthest - text.bottom, 0));
   const WorkRegion uncovered, clip;
   if ((dh == 0 && dv == 0) || !uncovered || !clip) return;
   edit->destination = offset(edit->destination, dh, dv);
@@ -201,10 +205,11 @@ void scrollToOffset(const OpenText& edit, int offset, Side side) {
   if (!edit.has(autoViewFeature)) return;
   const Rectangle view = edit->view;
   const PointVH foot = pointOfOffset(edit, offset, side);
-  const int top = foot.v - heightOfLine(edit, lineOfOffset(edit, offset, side)).height;
+  const int line = lineOfOffset(edit, offset, side);
+  const int top = topOfLine(edit, line), bottom = bottomOfLine(edit, line);
   const bool beside = foot.h < view.left || foot.h > view.right;
   scrollPinned(edit, beside ? (view.left + view.right) / 2 - foot.h : 0,
-               top < view.top ? view.top - top : std::min(view.bottom - foot.v, 0));
+               top < view.top ? view.top - top : std::min(view.bottom - bottom, 0));
 }
 
 void scrollToMouse(const OpenText& edit) {

@@ -200,6 +200,11 @@ void setNullStyle(const OpenText& edit, const Elements& elements) {
   std::copy(bytes.begin(), bytes.end(), bytesOf(scrap).begin());
 }
 
+TextStyle styleOfNextKey(const OpenText& edit) {
+  const Elements next = nullStyle(edit);
+  return next.empty() ? styleAt(edit, edit->selectionStart - 1).style : next.front().style;
+}
+
 void refreshNullStyle(const OpenText& edit) {
   if (!edit.isStyled() || edit->length == 0) return;
   const Span selection = edit.selection();

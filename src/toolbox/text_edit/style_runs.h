@@ -61,6 +61,8 @@ std::vector<std::uint8_t> scrapBytes(const Elements& elements);
 
 Elements nullStyle(const OpenText& edit);
 void setNullStyle(const OpenText& edit, const Elements& elements);
+/// What a character that is typed at the insertion point gets.
+TextStyle styleOfNextKey(const OpenText& edit);
 /// The selection has moved: a null style that is kept becomes that of the character there.
 void refreshNullStyle(const OpenText& edit);
 

@@ -59,7 +59,7 @@ void restyleSelection(const OpenText& edit, int mode, const TextStyle* match, Te
 }
 
 void restyleInsertionPoint(const OpenText& edit, int mode, TextStyle wanted) {
-  const TextStyle present = styleAt(edit, edit->selectionStart).style;
+  const TextStyle present = styleOfNextKey(edit);
   if (togglesFace(mode)) wanted.face ^= present.face;
   Elements next = nullStyle(edit);
   if (next.empty()) next.resize(1);
@@ -116,8 +116,7 @@ bool continuousStyle(std::int16_t* mode, TextStyle* out, TextEditHandle handle) 
   if (!edit.isStyled()) {
     *out = styleOfPort(*currentPort());
   } else if (edit.selection().isEmpty()) {
-    const Elements next = nullStyle(edit);
-    *out = next.empty() ? styleAt(edit, edit->selectionStart - 1).style : next.front().style;
+    *out = styleOfNextKey(edit);
   } else {
     const std::int16_t asked = *mode;
     *mode = static_cast<std::int16_t>(continuousProperties(edit, asked, out));

@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "support/desktop_user.h"
 #include "support/plain_pixels.h"
 
 using namespace lumenfold;
@@ -270,6 +271,21 @@ TEST_P(PlainAndStyled, ArrowsMoveAndExtend) {
   TextEditSetSelection(2, 6, edit);
   EXPECT_EQ(press({}, editRight), Selection(6, 6));
   EXPECT_EQ(press({}, editUp), Selection(0, 0));
+  for (const std::int16_t arrow : {editLeft, editRight}) {
+    TextEditSetSelection(0, -1, edit);
+    EXPECT_EQ(press({}, arrow).first, arrow == editLeft ? 0 : 21) << "out of all that is selected";
+  }
+
+  // The shift key counts as it was when the arrow was pressed.
+  desktop::pressKey(VK_SHIFT);
+  dispatchMessages();
+  EventPostPlain(keyDownEvent, editLeft);
+  desktop::releaseKey(VK_SHIFT);
+  ToolboxEvent event;
+  EXPECT_TRUE(EventGetNext(eventMask::keyDown, &event));
+  TextEditKey(static_cast<std::int16_t>(event.message), edit);
+  EXPECT_EQ(edit.selection(), Selection(20, 21));
+  EventGetNext(0, &event);
 }
 
 TEST_P(PlainAndStyled, ScrollsAndKeepsTheSelectionInView) {
@@ -289,6 +305,22 @@ TEST_P(PlainAndStyled, ScrollsAndKeepsTheSelectionInView) {
   TextEditScroll(0, -200, edit);
   TextEditShowSelection(edit);
   EXPECT_EQ(TextEditPointAtOffset(2, edit).v, TextEditLinesHeight(0, 0, edit));
+}
+
+TEST_P(PlainAndStyled, ScrollsNoFurtherThanCoordinatesReach) {
+  std::string text;
+  for (int line = 0; line < 4000; ++line) text += "line\r";
+  const Editor edit(GetParam(), text, {0, 0, 50, 150});
+  TextEditSetAutoView(true, edit);
+  TextEditSetSelection(0x7FFF, 0x7FFF, edit);
+  for (int i = 0; i < 2; ++i) {
+    TextEditShowSelection(edit);
+    EXPECT_EQ(edit->destination.top, -0x7FFF);
+  }
+  const std::string pixels = edit.pixels();
+  EXPECT_TRUE(pixels == edit.freshPixels());
+  TextEditPinnedScroll(0, 0x7FFF, edit);
+  EXPECT_EQ(edit->destination, (Rectangle{0, 0, 50, 150}));
 }
 
 TEST_P(PlainAndStyled, TheCaretBeginsANewLineBehindAReturnAndEndsTheOldOneWhereItWraps) {
@@ -375,6 +407,43 @@ TEST(TextEdit, CutAndPasteCarryStylesBetweenRecords) {
   TextEditSetStyle(styleFace, &bold, true, to);
   to.type("xy");
   EXPECT_EQ(to.styleAt(2).face * 10 + to.styleAt(3).face, boldFace * 10);
+
+  // There, each choice keeps those before it.
+  const TextStyle large{.size = 24};
+  for (const int toggles : {1, 2}) {
+    TextEditSetSelection(0, 0, to);
+    TextEditSetSelection(1, 1, to);
+    TextEditSetStyle(styleSize, &large, true, to);
+    for (int i = 0; i < toggles; ++i)
+      TextEditSetStyle(styleFace | styleToggleFace, &bold, true, to);
+    TextEditSetStyle(styleColor, &large, true, to);
+    to.type("z");
+    EXPECT_EQ(to.styleAt(1).size, 24);
+    EXPECT_EQ(to.styleAt(1).face & boldFace, toggles == 1 ? boldFace : 0);
+  }
+}
+
+TEST(TextEdit, PastesAllOrNothing) {
+  const Editor source(true, std::string(1000, 'a'));
+  const std::string text(32000, 'i');
+  for (const bool styled : {false, true}) {
+    const Editor edit(styled, text);
+    TextEditInitialize();  // empties the private scrap
+    TextEditSetSelection(5, 15, edit);
+    TextEditPaste(edit);
+    EXPECT_EQ(edit.text(), text);
+    TextEditSetSelection(0, -1, source);
+    TextEditCopy(source);
+    for (const auto paste : {+[](TextEditHandle to) { TextEditPaste(to); },
+                             +[](TextEditHandle to) { TextEditStyledPaste(to); }}) {
+      paste(edit);
+      EXPECT_TRUE(edit.text() == text);
+      EXPECT_EQ(edit.selection(), Selection(5, 15));
+    }
+    TextEditSetSelection(0, 300, edit);
+    TextEditPaste(edit);
+    EXPECT_EQ(edit.text().size(), 32700u);
+  }
 }
 
 TEST(TextEdit, CutsNothingThatTheClipboardDoesNotTake) {
