@@ -307,12 +307,12 @@ TEST_F(Controls, EditTextOffersItsInputToTheFilter) {
   kCtrlSetClickFilter(component, [](ControlHandle, ToolboxEvent* event) {
     calls.push_back(event->what);
     if (event->message == 'y') event->what = nullEvent;
-    return event->message != 'x';
+    return event->message != 'x' && event->message != 0xE4;
   });
-  user.click(sheet.at(150, 50)).type("exyr!").key(VK_BACK);
+  user.click(sheet.at(150, 50)).type("exyr\xE4!").key(VK_BACK);
   user.finish();
   EXPECT_EQ(textOfControl(field), "older");
-  EXPECT_EQ(calls, (std::vector{1, 3, 3, 3, 3, 3}));
+  EXPECT_EQ(calls, (std::vector{1, 3, 3, 3, 3, 3, 3}));
   kCtrlSelectText(component, 1, 3);
   user.type("v");
   user.finish();

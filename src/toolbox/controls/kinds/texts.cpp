@@ -198,7 +198,7 @@ class EditText : public ControlKind {
   }
 
   Answer answer(const ChildMessage& m) {
-    const auto character = static_cast<std::int8_t>(m.wParam);
+    const auto character = static_cast<std::uint8_t>(m.wParam);
     if (m.number == WM_CHAR && character >= ' ' && !offerToFilter(keyDownEvent, character, {}))
       return 0;
     if (m.number == WM_LBUTTONDOWN && !offerClick(m)) return 0;
