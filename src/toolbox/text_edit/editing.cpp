@@ -24,10 +24,10 @@ void putInsertionPoint(const OpenText& edit, int offset) {
 
 /// Draws nothing. Nothing changes when the text would become too long, or without memory.
 Change replace(const OpenText& edit, Span gone, std::string_view added, const Elements& styles) {
-  const int before = edit->length;
+  const auto before = static_cast<std::size_t>(edit->length);
   const std::size_t length = before - gone.length() + added.size();
   const bool hasRoom =
-      length <= edit->length || (length <= longestText && resizeBlock(edit->text, length));
+      length <= before || (length <= longestText && resizeBlock(edit->text, length));
   if (!hasRoom || (gone.isEmpty() && added.empty())) return {{gone.end, gone.end}};
   const Span inserted{gone.start, gone.start + static_cast<int>(added.size())};
   if (edit.isStyled()) removeRuns(edit, gone);
@@ -35,7 +35,7 @@ Change replace(const OpenText& edit, Span gone, std::string_view added, const El
   std::memmove(text + inserted.end, text + gone.end, before - gone.end);
   added.copy(text + gone.start, added.size());
   edit->length = in16Bits(length);
-  if (length < static_cast<std::size_t>(before)) resizeBlock(edit->text, length);
+  if (length < before) resizeBlock(edit->text, length);
   if (edit.isStyled()) {
     widenRuns(edit, inserted);
     setStyles(edit, inserted, styles);

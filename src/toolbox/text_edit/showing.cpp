@@ -103,7 +103,8 @@ void drawCaret(const OpenText& edit) {
   const Side side = edit->caretSide ? Side::later : Side::earlier;
   const PointVH foot = pointOfOffset(edit, edit->selectionStart, side);
   const int top = topOfLine(edit, lineOfOffset(edit, edit->selectionStart, side));
-  const int left = edit->justification == justifyRight ? foot.h : foot.h - 1;
+  const int left = std::min(edit->justification == justifyRight ? foot.h : foot.h - 1,
+                            edit->destination.right - 1);
   edit->caret = {in16Bits(top), in16Bits(left), foot.v, in16Bits(left + 1)};
   invertCaret(&edit->caret, *edit.handle());
 }

@@ -345,6 +345,20 @@ TEST_P(PlainAndStyled, TheCaretBeginsANewLineBehindAReturnAndEndsTheOldOneWhereI
   }
 }
 
+TEST_P(PlainAndStyled, TheCaretIsInSightAtTheTextsEnd) {
+  const platform::StoppedClock clock;
+  for (const std::int16_t justification : {justifyLeft, justifyCenter, justifyRight})
+    for (const std::string& text : {std::string("word"), "word" + std::string(60, ' ')}) {
+      const Editor edit(GetParam(), text);
+      TextEditSetJustification(justification, edit);
+      const std::string bare = edit.freshPixels();
+      TextEditActivate(edit);
+      TextEditSetSelection(0, 0, edit);
+      TextEditSetSelection(100, 100, edit);
+      EXPECT_FALSE(edit.pixels() == bare) << justification << " with " << text.size();
+    }
+}
+
 TEST(TextEdit, ShowsCaretHighlightAndOutlineOnlyWhenItShould) {
   const platform::StoppedClock clock;
   const Editor edit(false, "1\r2\r3\r4\r5\r6\rsome text");
