@@ -20,7 +20,7 @@ constexpr std::int16_t menuBar = 128, fileMenu = 128, editMenu = 129, styleMenu 
 enum FileItem { newItem = 1, closeItem, quitItem = 4 };
 enum EditItem { cutItem = 1, copyItem, pasteItem, selectAllItem = 5 };
 enum StyleItem { boldItem = 1, underlineItem = 3, largerItem = 5, smallerItem, firstColorItem = 8 };
-constexpr RGBTriple colors[] = {{0, 0, 0}, {0x1F1F, 0x4F4F, 0xA0A0}, {0xC0C0, 0x2828, 0x2020}};
+constexpr RGBTriple colors[] = {{0, 0, 0}, {0x1F1F, 0x4F4F, 0xA0A0}, {0xC0C0, 0x2828, 0x5050}};
 
 bool quitting = false;
 
@@ -75,7 +75,7 @@ platform::LRESULT noteProcedure(platform::HWND native, std::uint32_t message,
 void openNote() {
   static int count = 0;
   const Rectangle place{static_cast<std::int16_t>(30 + count % 4 * 40), 200, 0, 0};
-  const CountedString title("Note " + std::to_string(++count));
+  const CountedString title("M\xFCller & S\xF6hne, note " + std::to_string(++count));
   ToolboxWindow* window =
       CreateNativeWindow(nullptr, &place, title, false,
                          windowFrame::withMenuBar + windowFrame::zoomable, inFront, true, 0);
@@ -186,7 +186,7 @@ bool writeTwoNotes() {
   const StoppedClock noWaiting;
   ScriptedUser user;
   const auto style = [&user](char letter) -> ScriptedUser& {
-    return user.key('S', {VK_MENU}).key(letter);
+    return user.key('T', {VK_MENU}).key(letter);
   };
   const auto makeHeading = [&] {
     for (const char letter : {'B', 'L', 'E'}) style(letter);
@@ -196,7 +196,13 @@ bool writeTwoNotes() {
   user.key('I', {VK_CONTROL}).type("old pier").key('I', {VK_CONTROL});
   user.type(".\nGulls over the market, in slow motion.\nAsk about the ");
   style('R').type("red lantern");
-  style('A').type(".\n\nBring the long lens.").drag({61, 104}, {250, 104});
+  style('A').type(
+      ".\nOver the caf\xE9: the steam & the cups, as the waiter sees them, and whoever ");
+  user.type("reads the paper. Bring the long lens.");
+  const std::string_view last = " Bring the long lens.";
+  for (std::size_t i = 0; i < last.size(); ++i) user.key(VK_LEFT, {VK_SHIFT});
+  user.key('X', {VK_CONTROL}).click({400, 136}).key('V', {VK_CONTROL});
+  user.drag({61, 104}, {250, 104});
   makeHeading();
 
   user.key('N', {VK_CONTROL}).drag({300, 82}, {332, 212}).drag({617, 443}, {597, 403});
