@@ -2,6 +2,9 @@
 // Open files form a search chain, newest first. A resource arrives as a handle, its numbers in host
 // order; the handle stays the file's until DetachResourceHandle. LastResourceError answers how the
 // last operation went.
+//
+// A resource file holds less than 16 MB, about 5,300 resources (fewer of many types) and 64 KB of
+// names. What would pass a limit is refused with an error when it is added or written.
 #pragma once
 
 #include <lumenfold/calls.h>
@@ -52,9 +55,12 @@ inline constexpr Operation<0x20, 48,
                            void(const FileSpec*, FourCharacterCode creator, FourCharacterCode type,
                                 std::int16_t script)>
     CreateResourceFileFromSpec;
-/// Writes the file back and closes it; 0 closes every one, the library's own last.
+/// Writes the file back and closes it; 0 closes every one, the library's own last. It is closed
+/// also when its changes can't be written, and they are lost: call UpdateResourceFile first.
 inline constexpr Operation<0x20, 3, void(ResourceFileRef)> CloseResourceFile;
 /// Writes what has changed. On failure the file keeps its old contents and the changes their marks.
+/// Once it has been written otherwise, by another program or through another reference, the answer
+/// is resourceMapReadOnlyError: open it anew.
 inline constexpr Operation<0x20, 38, void(ResourceFileRef)> UpdateResourceFile;
 inline constexpr Operation<0x20, 41, std::uint8_t(ResourceFileRef)> GetResourceFileAttributes;
 inline constexpr Operation<0x20, 42, void(ResourceFileRef, std::uint8_t attributes)>
@@ -120,7 +126,7 @@ inline constexpr Operation<0x20, 32, std::int32_t(Handle)> ResourceDataSize;
 inline constexpr Operation<
     0x20, 31, void(Handle, FourCharacterCode type, std::int16_t id, ConstCountedText name)>
     AddResourceToCurrentFile;
-/// The handle is the caller's afterwards.
+/// From whichever file it is in. The handle is the caller's afterwards.
 inline constexpr Operation<0x20, 37, void(Handle)> RemoveResourceFromFile;
 inline constexpr Operation<0x20, 30, void(Handle, std::int16_t id, ConstCountedText name)>
     SetResourceIdAndName;

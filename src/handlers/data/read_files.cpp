@@ -3,6 +3,7 @@
 #include <map>
 
 #include "handlers/data/data_tools.h"
+#include "storage/files/forks.h"
 
 namespace lumenfold {
 namespace {
@@ -54,7 +55,7 @@ ReadAheadBuffer affordableBuffer(const BufferShape& shape) {
 
 ReadFile* ReadFile::find(const FileSpec& spec) {
   for (const auto& [file, _] : readFiles)
-    if (FileSpecsEqual(&file->spec_, &spec)) return file;
+    if (FileSpecsEqual(&file->spec_, &spec) && isForkStillThere(file->shared_)) return file;
   return nullptr;
 }
 

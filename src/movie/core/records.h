@@ -10,7 +10,10 @@
 #include <algorithm>
 #include <array>
 #include <memory>
+#include <optional>
 #include <vector>
+
+#include "platform/system/files.h"
 
 namespace lumenfold {
 
@@ -227,6 +230,7 @@ struct MovieRecord {
   UserData userData = nullptr;
   Handle defaultDataReference = nullptr;  // for new media that name none
   FourCharacterCode defaultDataReferenceType = 0;
+  std::optional<platform::FileIdentity> defaultFile;  // what it led to when it was set
   bool disposing = false;
   bool tracksChanged = false;  // the handlers must look at their track references again
   bool creationFlag = false;   // newMovieFlagged

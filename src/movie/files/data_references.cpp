@@ -18,6 +18,12 @@ namespace {
 
 // ---- A movie's default reference ---------------------------------------------------------------
 
+std::optional<platform::FileIdentity> identityOfLocated(Handle locator) {
+  FileSpec file;
+  if (ResolveFileReference(locator, nullptr, 0, &file, nullptr) != noError) return std::nullopt;
+  return platform::identityOf(file.path());
+}
+
 ErrorCode setDefault(Movie movie, Handle reference, FourCharacterCode type) {
   if (!movie) return invalidMovieError;
   if (!reference) return parameterError;
@@ -25,6 +31,7 @@ ErrorCode setDefault(Movie movie, Handle reference, FourCharacterCode type) {
   if (const ErrorCode error = newHandleWith(bytesOf(reference), &copy)) return error;
   replaceHandle((*movie)->defaultDataReference, copy);
   (*movie)->defaultDataReferenceType = type;
+  (*movie)->defaultFile = type == fileReferenceType ? identityOfLocated(copy) : std::nullopt;
   return noError;
 }
 

@@ -7,6 +7,7 @@
 #include "movie/core/record_operations.h"
 #include "movie/files/open_files.h"
 #include "movie/files/top_level_atoms.h"
+#include "storage/files/forks.h"
 
 namespace lumenfold {
 namespace {
@@ -33,7 +34,7 @@ MovieFileEntry* appenderOf(FileReference file) {
   const MovieFileEntry* own = openMovieFiles.find(file);
   if (!own || !own->data.has(file)) return nullptr;
   for (MovieFileEntry& entry : openMovieFiles.entries)
-    if (!entry.waiting.empty() && entry.spec.path() == own->spec.path()) return &entry;
+    if (!entry.waiting.empty() && isSameOpenFork(entry.data.writing.file, file)) return &entry;
   return nullptr;
 }
 

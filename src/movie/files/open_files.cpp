@@ -9,6 +9,7 @@
 #include "frame/text.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
+#include "storage/files/forks.h"
 #include "storage/files/open_forks.h"
 
 namespace lumenfold {
@@ -24,9 +25,13 @@ constexpr std::uint8_t hintBits = unbufferedHint | sequentialHint;
 
 // ---- Files -------------------------------------------------------------------------------------
 
+/// Names that differ in case only are one file's, unless there are two.
 bool specsEqual(const FileSpec* a, const FileSpec* b) {
-  return a && b && a->volume == b->volume && a->directory == b->directory &&
-         equalsIgnoringCase(a->path(), b->path());
+  if (!a || !b || a->volume != b->volume || a->directory != b->directory ||
+      !equalsIgnoringCase(a->path(), b->path()))
+    return false;
+  return a->path() == b->path() || isSameFile(a->path(), b->path()) ||
+         !platform::GetFileAttributesExA(a->path());
 }
 
 bool isOpenForWriting(const FileSpec* spec, bool resourceFork) {
@@ -34,7 +39,7 @@ bool isOpenForWriting(const FileSpec* spec, bool resourceFork) {
   const std::string path = canonicalPath(spec->path());
   return std::ranges::any_of(allOpenForks(), [&](const auto& open) {
     return open->writable && (open->fork->kind == ForkKind::resource) == resourceFork &&
-           open->fork->dataPath == path;
+           open->fork->dataPath == path && isStillThere(*open);
   });
 }
 
@@ -63,6 +68,7 @@ ErrorCode newEntry(const FileSpec* spec, MovieFileEntry** out, std::uint32_t fla
   return noError;
 }
 
+/// One whose file has been replaced since stays with those who have it open.
 ErrorCode findEntry(const FileSpec* spec, MovieFileEntry** out, std::uint32_t flags,
                     std::uint32_t mask) {
   if (!spec || !out) return parameterError;
@@ -70,7 +76,8 @@ ErrorCode findEntry(const FileSpec* spec, MovieFileEntry** out, std::uint32_t fl
   const std::string path = canonicalPath(spec->path());
   const std::lock_guard lock(openMovieFiles.mutex);
   for (MovieFileEntry& entry : openMovieFiles.entries) {
-    if (entry.spec.path() != path || (entry.flags ^ flags) & mask) continue;
+    if (entry.spec.path() != path || (entry.flags ^ flags) & mask || !entry.isStillThere())
+      continue;
     *out = &entry;
     return noError;
   }
@@ -265,6 +272,12 @@ constexpr Implementation operations[] = {
 const OperationList openFileOperations{operations};
 
 }  // namespace
+
+bool MovieFileEntry::isStillThere() const {
+  return std::ranges::all_of(
+      std::array{data.reading, data.writing, resources.reading, resources.writing},
+      [](const SharedOpen& open) { return open.uses == 0 || isForkStillThere(open.file); });
+}
 
 MovieFileEntry* OpenMovieFiles::find(FileReference file) {
   for (MovieFileEntry& entry : entries)

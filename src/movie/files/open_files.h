@@ -39,6 +39,9 @@ struct MovieFileEntry {
   std::int32_t waitingOffset = 0;
   /// An end of the fork of which it is known that samples may follow it.
   std::optional<std::int32_t> checkedEnd = {};
+
+  /// Whether its path leads to what is open.
+  bool isStillThere() const;
 };
 
 /// Client threads come here under the library lock, scheduled reads without it. The mutex guards

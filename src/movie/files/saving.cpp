@@ -8,8 +8,10 @@
 #include "movie/atoms/atom_writer.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
+#include "movie/exchange/output_files.h"
 #include "movie/files/open_files.h"
 #include "movie/files/top_level_atoms.h"
+#include "storage/files/fork_conventions.h"
 #include "storage/resources/resource_files.h"
 
 namespace lumenfold {
@@ -17,12 +19,24 @@ namespace {
 
 constexpr std::int16_t firstMovieId = 128;
 
+/// Whether the movie's samples lay in a file whose place another has taken since.
+bool hasLostItsFile(const MovieRecord& movie, FileReference file, Handle locator) {
+  FileSpec spec, own;
+  if (!movie.defaultFile || FileRefToSpec(file, &spec) ||
+      ResolveFileReference(movie.defaultDataReference, nullptr, 0, &own, nullptr) ||
+      !isSameFile(own.path(), spec.path()))
+    return false;
+  return platform::identityOf(spec.path()) != movie.defaultFile &&
+         holdsSamplesOf(movie, locator, fileReferenceType);
+}
+
 /// A movie's atom as a file will hold it.
 struct WrittenMovie {
   OwnedHandle locator, atom;
 
   ErrorCode write(Movie movie, FileReference file) {
     if (const ErrorCode error = FileRefToLocator(file, locator.place())) return error;
+    if (hasLostItsFile(**movie, file, locator)) return resourceMapReadOnlyError;
     atom = OwnedHandle(AllocateHandle(0));
     return atom ? writeMovieToHandle(movie, atom, locator) : memoryFullError;
   }

@@ -45,14 +45,14 @@ class PathWalk {
  public:
   explicit PathWalk(std::string_view root) : path_(root), rootLength_(root.size()) {}
 
-  void enter(const std::string& name) {
+  void enter(const std::string& name, bool asGiven) {
     if (name.empty() || name == ".") return;
     if (name == "..") return leave();
     const std::string folder = path_;
     if (path_.size() > rootLength_) path_ += '/';
     const std::size_t start = path_.size();
     path_ += name;
-    if (!known_ || exists(path_)) return;
+    if (!known_ || asGiven || exists(path_)) return;
     const std::string found = findName(folder, name);
     known_ = !found.empty();
     if (known_) path_.replace(start, std::string::npos, found);
@@ -82,7 +82,9 @@ struct Translation {
   bool known;
 };
 
-Translation translate(std::string_view path) {
+enum class LastName { found, asGiven };
+
+Translation translate(std::string_view path, LastName last = LastName::found) {
   if (path.size() >= 2 && path[1] == ':' && isLetter(path[0])) {
     if (path[0] != 'c' && path[0] != 'C') return {"", false};
     path.remove_prefix(2);
@@ -94,8 +96,9 @@ Translation translate(std::string_view path) {
   while (!path.empty()) {
     const auto end = std::find_if(path.begin(), path.end(), isSeparator);
     const std::size_t length = end - path.begin();
-    walk.enter(std::string(path.substr(0, length)));
+    const std::string name(path.substr(0, length));
     path.remove_prefix(std::min(path.size(), length + 1));
+    walk.enter(name, path.empty() && last == LastName::asGiven);
   }
   return {walk.path(), walk.known()};
 }
@@ -103,6 +106,10 @@ Translation translate(std::string_view path) {
 }  // namespace
 
 std::string hostPath(std::string_view windowsPath) { return translate(windowsPath).path; }
+
+std::string hostPathOfNewFile(std::string_view windowsPath) {
+  return translate(windowsPath, LastName::asGiven).path;
+}
 
 std::string windowsPath(std::string_view hostPath) {
   std::string path = hostPath.starts_with('/') ? "C:" : "";

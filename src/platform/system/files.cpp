@@ -2,14 +2,18 @@
 
 #include <fcntl.h>
 #include <stdio.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <filesystem>
 #include <mutex>
+#include <thread>
 
 namespace lumenfold::platform {
 namespace {
@@ -42,15 +46,17 @@ bool failsOnRequest(bool takesNothing = false) {
 std::mutex openFilesMutex;
 std::vector<int> openFiles;
 
+bool isSame(const struct stat& wanted, int file) {
+  struct stat status;
+  return ::fstat(file, &status) == 0 && status.st_dev == wanted.st_dev &&
+         status.st_ino == wanted.st_ino;
+}
+
 bool isOpen(const std::string& path) {
   struct stat wanted;
   if (::stat(path.c_str(), &wanted) != 0) return false;
   const std::lock_guard lock(openFilesMutex);
-  return std::any_of(openFiles.begin(), openFiles.end(), [&](int file) {
-    struct stat status;
-    return ::fstat(file, &status) == 0 && status.st_dev == wanted.st_dev &&
-           status.st_ino == wanted.st_ino;
-  });
+  return std::ranges::any_of(openFiles, [&](int file) { return isSame(wanted, file); });
 }
 
 /// Nobody's write permission is Windows's read-only attribute, which binds the administrator too.
@@ -96,14 +102,15 @@ bool stopFailingFileCalls() {
 
 FileHandle CreateFileA(std::string_view path, FileAccess access, FileCreation creation) {
   if (failsOnRequest()) return FileHandle::none;
-  const std::string host = hostPath(path);
+  const bool isNew = creation == FileCreation::createNew;
+  const std::string host = isNew ? hostPathOfNewFile(path) : hostPath(path);
   const bool writes = access == FileAccess::readWrite;
   if (writes && isWriteProtected(host)) {
     errno = EACCES;
     return FileHandle::none;
   }
   int flags = O_CLOEXEC | O_NONBLOCK | (writes ? O_RDWR : O_RDONLY);  // a pipe must not stop us
-  if (creation == FileCreation::createNew) flags |= O_CREAT | O_EXCL;
+  if (isNew) flags |= O_CREAT | O_EXCL;
   const int file = ::open(host.c_str(), flags, 0666);
   if (file < 0) return FileHandle::none;
   struct stat status;
@@ -150,6 +157,23 @@ bool FlushFileBuffers(FileHandle file) {
   return !failsOnRequest() && ::fsync(static_cast<int>(file)) == 0;
 }
 
+bool leadsTo(std::string_view path, FileHandle file) {
+  struct stat status;
+  return ::stat(hostPath(path).c_str(), &status) == 0 && isSame(status, static_cast<int>(file));
+}
+
+bool lockFile(FileHandle file, bool waits) {
+  constexpr std::chrono::milliseconds longestWait(10'000), pause(1);
+  const auto end = std::chrono::steady_clock::now() + longestWait;
+  while (::flock(static_cast<int>(file), LOCK_EX | LOCK_NB) != 0) {
+    if (errno == EINTR) continue;
+    if (errno != EWOULDBLOCK) return true;  // a file system without locks
+    if (!waits || std::chrono::steady_clock::now() >= end) return refuse(EBUSY);
+    std::this_thread::sleep_for(pause);
+  }
+  return true;
+}
+
 // ---- Files by name -----------------------------------------------------------------------------
 
 std::optional<FileAttributes> GetFileAttributesExA(std::string_view path) {
@@ -162,6 +186,16 @@ std::optional<FileAttributes> GetFileAttributesExA(std::string_view path) {
                         static_cast<std::int64_t>(status.stx_size),
                         knowsBirth ? status.stx_btime.tv_sec : status.stx_mtime.tv_sec,
                         status.stx_mtime.tv_sec};
+}
+
+std::optional<FileIdentity> identityOf(std::string_view path) {
+  struct statx status;
+  if (::statx(AT_FDCWD, hostPath(path).c_str(), 0, STATX_INO | STATX_BTIME, &status) != 0)
+    return std::nullopt;
+  const std::int64_t born = status.stx_mask & STATX_BTIME
+                                ? status.stx_btime.tv_sec * 1'000'000'000 + status.stx_btime.tv_nsec
+                                : 0;
+  return FileIdentity{makedev(status.stx_dev_major, status.stx_dev_minor), status.stx_ino, born};
 }
 
 bool mayRead(std::string_view path) {
@@ -186,7 +220,7 @@ bool DeleteFileA(std::string_view path) {
 bool MoveFileA(std::string_view from, std::string_view to) {
   if (failsOnRequest()) return false;
   const std::string host = hostPath(from);
-  const std::string newHost = hostPath(to);
+  const std::string newHost = hostPathOfNewFile(to);
   if (isOpen(host)) return refuse(EBUSY);
   if (::renameat2(AT_FDCWD, host.c_str(), AT_FDCWD, newHost.c_str(), RENAME_NOREPLACE) == 0)
     return true;
@@ -220,11 +254,15 @@ bool CreateDirectoryA(std::string_view path) {
   return !failsOnRequest() && ::mkdir(hostPath(path).c_str(), 0777) == 0;
 }
 
-std::optional<DiskSpace> GetDiskFreeSpaceA(char drive) {
+std::optional<DiskSpace> GetDiskFreeSpaceA(std::string_view path) {
   struct statvfs status;
-  const std::string root = hostPath(std::string{drive, ':', '\\'});
-  if (failsOnRequest() || root.empty() || ::statvfs(root.c_str(), &status) != 0)
-    return std::nullopt;
+  std::filesystem::path host =
+      hostPath(path.size() == 2 && path[1] == ':' ? std::string(path) + '\\' : std::string(path));
+  if (failsOnRequest() || host.empty()) return std::nullopt;
+  while (::statvfs(host.empty() ? "." : host.c_str(), &status) != 0) {
+    if (errno != ENOENT || !host.has_relative_path()) return std::nullopt;
+    host = host.parent_path();
+  }
   constexpr std::uint32_t sector = 512;
   const auto cluster = std::max<std::uint64_t>(status.f_frsize / sector, 1);
   // Callers multiply clusters by sectors in 32 bits.

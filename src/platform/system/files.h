@@ -15,6 +15,8 @@ namespace lumenfold::platform {
 /// Where a Windows path leads. Names that exist get their true spelling, the rest stays as it is;
 /// empty for a drive or a server that this machine doesn't have.
 std::string hostPath(std::string_view windowsPath);
+/// The same for a file that is to be made: its own name stays as it is in any case.
+std::string hostPathOfNewFile(std::string_view windowsPath);
 
 /// The Windows path of a host path; an absolute one gets drive C.
 std::string windowsPath(std::string_view hostPath);
@@ -26,6 +28,7 @@ std::string GetLongPathNameA(std::string_view path);
 
 enum class FileHandle : int { none = -1 };
 enum class FileAccess { read, readWrite };
+/// A new file gets its name as it is given, though another's may differ in case only.
 enum class FileCreation { existing, createNew };
 
 FileHandle CreateFileA(std::string_view path, FileAccess access, FileCreation creation);
@@ -39,6 +42,13 @@ std::int64_t GetFileSize(FileHandle file);  // -1 on failure
 bool SetEndOfFile(FileHandle file, std::int64_t size);
 bool FlushFileBuffers(FileHandle file);
 
+/// Whether the path leads to this file, and not to another that has taken its place.
+bool leadsTo(std::string_view path, FileHandle file);
+
+/// Keeps the file for this handle among all programs that ask, until it is closed. Unless it waits,
+/// and after some seconds when it does, it fails while another handle has the file.
+bool lockFile(FileHandle file, bool waits);
+
 // ---- Files by name -----------------------------------------------------------------------------
 
 struct FileAttributes {
@@ -47,6 +57,14 @@ struct FileAttributes {
   std::int64_t created, modified;  // seconds since 1970, UTC
 };
 std::optional<FileAttributes> GetFileAttributesExA(std::string_view path);
+
+/// Tells a file from every other that has had its path or will have it.
+struct FileIdentity {
+  std::uint64_t device, number;
+  std::int64_t born;  // nanoseconds; 0 where the file system doesn't know
+  friend bool operator==(const FileIdentity&, const FileIdentity&) = default;
+};
+std::optional<FileIdentity> identityOf(std::string_view path);
 
 /// Whether the process may read or write what the path names.
 bool mayRead(std::string_view path);
@@ -72,7 +90,8 @@ std::vector<std::string> FindFiles(std::string_view folder, std::string_view pat
 struct DiskSpace {
   std::uint32_t sectorsPerCluster, bytesPerSector, freeClusters;
 };
-std::optional<DiskSpace> GetDiskFreeSpaceA(char drive);
+/// Of the disk that the path leads to, as far as it exists.
+std::optional<DiskSpace> GetDiskFreeSpaceA(std::string_view path);
 
 // ---- For tests ---------------------------------------------------------------------------------
 

@@ -26,6 +26,7 @@ ErrorCode fileErrorOf(int errorNumber) {
     case EMFILE:
       return tooManyFilesError;
     case ENOSPC:
+    case EDQUOT:
       return diskFullError;
     case EROFS:
       return writeProtectedError;
@@ -35,6 +36,10 @@ ErrorCode fileErrorOf(int errorNumber) {
 }
 
 ErrorCode lastFileError() { return errno == 0 ? inputOutputError : fileErrorOf(errno); }
+
+ErrorCode lastWriteError() {
+  return lastFileError() == diskFullError ? diskFullError : inputOutputError;
+}
 
 ErrorCode lastSearchError() {
   const bool leadsNowhere = errno == ENOTDIR || errno == ENAMETOOLONG || errno == ELOOP;

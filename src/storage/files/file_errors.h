@@ -11,6 +11,9 @@ ErrorCode fileErrorOf(int errorNumber);
 /// The code for the platform call that has just failed.
 ErrorCode lastFileError();
 
+/// The same when it wrote: a full disk is told from a broken one, and nothing else.
+ErrorCode lastWriteError();
+
 /// The same when it looked for a file: fileNotFoundError wherever the path leads to none.
 ErrorCode lastSearchError();
 

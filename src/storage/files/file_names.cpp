@@ -15,9 +15,11 @@ namespace {
 
 // ---- Types -------------------------------------------------------------------------------------
 
+std::string_view nameIn(std::string_view path) { return path.substr(path.find_last_of("\\/") + 1); }
+
 /// Up to four characters behind the last '.' of the file's name, in capitals.
 std::optional<FourCharacterCode> extensionCode(std::string_view path) {
-  const std::string_view name = path.substr(path.find_last_of("\\/") + 1);
+  const std::string_view name = nameIn(path);
   const std::size_t dot = name.rfind('.');
   if (dot == name.npos) return std::nullopt;
   FourCharacterCode code = 0;
@@ -100,19 +102,23 @@ ErrorCode deleteWithFork(std::string_view name) {
 
 ErrorCode renameWithFork(std::string_view name, std::string_view newName) {
   const std::string path = canonicalPath(name);
-  const std::string newPath = canonicalPath(newName);
+  std::string newPath = canonicalPath(newName);
+  const bool changesCase =
+      newPath == path && !nameIn(newName).empty() && nameIn(newName) != nameIn(path);
+  if (changesCase) newPath.replace(folderOf(path).size(), newPath.npos, nameIn(newName));
   // Only a name that is surely free will do.
-  if (platform::GetFileAttributesExA(newPath) || lastFileError() != fileNotFoundError)
+  if (!changesCase &&
+      (platform::GetFileAttributesExA(newPath) || lastFileError() != fileNotFoundError))
     return fileExistsError;
 
   ForkPlace fork;
   std::string newForkPath;
   const ErrorCode search = findResourceFork(path, &fork);
   if (search != noError && search != noForkConventionError) return search;
-  if (search != noError) {
+  if (search != noError && !changesCase) {
     // What lies there would become the file's resources without anybody's asking.
     if (const ErrorCode error = testForkless(newPath)) return error;
-  } else if (isCompanion(fork.convention)) {
+  } else if (search == noError && isCompanion(fork.convention)) {
     if (const ErrorCode error = resourceForkPath(newPath, fork.convention, &newForkPath))
       return error;
     if (!platform::MoveFileA(fork.path, newForkPath)) return lastFileError();
@@ -125,20 +131,22 @@ ErrorCode renameWithFork(std::string_view name, std::string_view newName) {
   return error;
 }
 
-ErrorCode createDataFile(std::string_view name) {
-  const platform::FileHandle file = platform::CreateFileA(
-      canonicalPath(name), platform::FileAccess::readWrite, platform::FileCreation::createNew);
+static ErrorCode createEmptyFile(const std::string& path) {
+  const platform::FileHandle file = platform::CreateFileA(path, platform::FileAccess::readWrite,
+                                                          platform::FileCreation::createNew);
   if (file == platform::FileHandle::none) return lastFileError();
   platform::CloseHandle(file);
   return noError;
 }
+
+ErrorCode createDataFile(std::string_view name) { return createEmptyFile(canonicalPath(name)); }
 
 ErrorCode createResourceForkFile(std::string_view dataPath) {
   const std::string path = canonicalPath(dataPath);
   if (const ErrorCode error = testForkless(path)) return error;
   std::string forkPath;
   const ErrorCode error = resourceForkPath(path, besideConvention, &forkPath);
-  return error == noError ? createDataFile(forkPath) : error;
+  return error == noError ? createEmptyFile(forkPath) : error;
 }
 
 // ---- The catalog -------------------------------------------------------------------------------

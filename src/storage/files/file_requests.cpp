@@ -158,9 +158,7 @@ ErrorCode describeOpenFile(FileParamBlock* block) {
 /// sectors' bytes, and the product stays right.
 ErrorCode readVolume(FileParamBlock* block) {
   if (!block->name) return inputOutputError;
-  const std::string_view name = textOf(block->name);
-  if (name.size() < 2 || name[1] != ':') return parameterError;
-  const auto space = platform::GetDiskFreeSpaceA(name[0]);
+  const auto space = platform::GetDiskFreeSpaceA(textOf(block->name));
   if (!space) return parameterError;
   FileParamBlock::Volume volume = {};
   if (space->freeClusters < 65025) {

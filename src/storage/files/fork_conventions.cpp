@@ -120,6 +120,23 @@ ErrorCode lookForFork(FileLook& file, const std::string& path, ForkConvention co
   return noError;
 }
 
+/// A companion whose case differs from the file's serves it, unless there is another file with the
+/// companion's own.
+bool belongsToAnother(const Rule& rule, std::string_view dataPath, const std::string& companion) {
+  if (!isCompanion(rule.convention)) return false;
+  const std::string path = platform::GetLongPathNameA(companion);
+  const std::string_view name = std::string_view(path).substr(folderOf(path).size());
+  const std::size_t start = folderOf(dataPath).size();
+  const std::size_t shared =  // as much of the file's name as the companion's has
+      (rule.naming == Naming::extension ? withoutExtension(dataPath) : dataPath).size() - start;
+  if (name.size() < shared) return false;
+  const std::string_view letters =
+      rule.naming == Naming::folder ? name.substr(name.size() - shared) : name.substr(0, shared);
+  if (letters == dataPath.substr(start, shared)) return false;
+  const std::string owner = std::string(dataPath).replace(start, shared, letters);
+  return platform::GetLongPathNameA(owner) == owner;
+}
+
 /// A failure that leaves open whether the fork is there, as opposed to having looked in vain.
 bool isDiskFailure(ErrorCode error) {
   return error == inputOutputError || error == tooManyFilesError || error == fileMemoryFullError ||
@@ -158,7 +175,8 @@ ErrorCode findResourceFork(std::string_view dataPath, ForkPlace* out) {
     std::string path;
     if (!rule.searched || resourceForkPath(dataPath, rule.convention, &path) != noError) continue;
     FileLook file(path);
-    if (file.error() == noError && lookForFork(file, path, rule.convention, out) == noError)
+    if (file.error() == noError && lookForFork(file, path, rule.convention, out) == noError &&
+        !belongsToAnother(rule, dataPath, path))
       return noError;
     if (isDiskFailure(file.error())) return file.error();
   }

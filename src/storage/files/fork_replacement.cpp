@@ -1,10 +1,12 @@
 // A fork's new contents are written to a file aside, which then takes the old file's place in one
 // step. Every open of the fork already has a handle of the new file by then, so that nothing can
 // fail afterwards. A file that can't be replaced unnoticed is written into instead.
+//
+// Another program may save the same file at the same moment. So whoever replaces a file has locked
+// it, and then looks whether it is still the one that lies there.
 
 #include <algorithm>
 
-#include "frame/text.h"
 #include "storage/files/file_errors.h"
 #include "storage/files/forks.h"
 #include "storage/files/open_forks.h"
@@ -16,18 +18,42 @@ using platform::FileAccess;
 using platform::FileCreation;
 using platform::FileHandle;
 
-/// The file aside. Unless it is kept, it goes away with its handles.
+/// A file that is open for as long as it is locked.
+class LockedFile {
+ public:
+  LockedFile(const std::string& path, bool waits)
+      : file_(platform::CreateFileA(path, FileAccess::read, FileCreation::existing)),
+        isLocked_(file_ != FileHandle::none && platform::lockFile(file_, waits)) {}
+  ~LockedFile() {
+    if (file_ != FileHandle::none) platform::CloseHandle(file_);
+  }
+  LockedFile(const LockedFile&) = delete;
+
+  explicit operator bool() const { return isLocked_; }
+
+ private:
+  const FileHandle file_;
+  const bool isLocked_;
+};
+
+/// A program that was killed while it wrote a file aside has left it there, unlocked.
+bool deleteAbandoned(const std::string& path) {
+  const bool isAbandoned = bool(LockedFile(path, false));
+  return isAbandoned && platform::DeleteFileA(path);
+}
+
+/// The file aside, locked. Unless it is kept, it goes away with its handles.
 class NewFile {
  public:
   explicit NewFile(const std::string& beside) {
-    for (int i = 1; i < 100 && path_.empty(); ++i) {
-      std::string path = beside + "~" + std::to_string(i);
-      file_ = platform::CreateFileA(path, FileAccess::readWrite, FileCreation::createNew);
-      if (file_ != FileHandle::none)
-        path_ = std::move(path);
-      else if (lastFileError() != fileExistsError)
-        break;
+    const auto name = [&](int number) { return beside + "~" + std::to_string(number); };
+    for (int i = 1; i < 100 && !isThere(); ++i) {
+      if (create(name(i))) break;
+      if (lastFileError() != fileExistsError) return;
+      for (int old = i; deleteAbandoned(name(old));) ++old;
+      create(name(i));
     }
+    if (isThere()) platform::lockFile(file_, true);
   }
   ~NewFile() {
     for (const FileHandle handle : handles_) platform::CloseHandle(handle);
@@ -60,6 +86,12 @@ class NewFile {
   }
 
  private:
+  bool create(const std::string& path) {
+    file_ = platform::CreateFileA(path, FileAccess::readWrite, FileCreation::createNew);
+    if (file_ != FileHandle::none) path_ = path;
+    return isThere();
+  }
+
   std::string path_;
   FileHandle file_ = FileHandle::none;
   std::vector<FileHandle> handles_;
@@ -78,19 +110,16 @@ class HeldOpens {
     const std::string path = pathOf(fork);
     for (const auto& each : allOpenForks())
       if (each->fork.get() == &fork ||
-          (!path.empty() && equalsIgnoringCase(pathOf(*each->fork), path))) {
-        waitUntilIdle(*each);
+          (!path.empty() && pathOf(*each->fork) == path && isStillThere(*each))) {
         opens_.push_back(each);
+        held_.push_back(TransferScope(*each));
       }
   }
-  ~HeldOpens() {
-    for (const auto& each : opens_) each->idle.release();
-  }
-  HeldOpens(const HeldOpens&) = delete;
   const std::vector<std::shared_ptr<OpenFork>>& all() const { return opens_; }
 
  private:
   std::vector<std::shared_ptr<OpenFork>> opens_;
+  std::vector<TransferScope> held_;
 };
 
 /// What lies before the fork in its file stays.
@@ -157,6 +186,9 @@ ErrorCode replaceFork(FileReference reference, std::span<const std::uint8_t> con
   }
   if (const ErrorCode error = testWritable(*open)) return error;
 
+  const LockedFile lock(open->fork->place.path, true);
+  if (!isStillThere(*open)) return resourceMapReadOnlyError;
+  if (!lock) return lastFileError();
   const ErrorCode error = platform::isReplaceable(open->fork->place.path)
                               ? replaceFile(*open, opens, contents)
                               : overwrite(*open, contents);
@@ -167,6 +199,11 @@ ErrorCode replaceFork(FileReference reference, std::span<const std::uint8_t> con
     each->position = std::min(each->position, each->fork->length());
   }
   return noError;
+}
+
+bool isForkStillThere(FileReference reference) {
+  const auto open = findOpenFork(reference);
+  return open && isStillThere(*open);
 }
 
 bool isSameOpenFork(FileReference a, FileReference b) {

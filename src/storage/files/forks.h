@@ -18,7 +18,8 @@ void stopFileManager();
 /// fork's other opens see the new contents too.
 /// A file that can't be replaced unnoticed (its folder can't be written, it has a second name or
 /// another owner) is written into instead: only a full disk then surely leaves it as it was.
-/// Errors: those of testForkWritable, or why the disk refused.
+/// Errors: those of testForkWritable, resourceMapReadOnlyError when another program has put another
+/// file in this one's place, or why the disk refused.
 ErrorCode replaceFork(FileReference fork, std::span<const std::uint8_t> contents);
 
 /// Whether an open fork could be written: noError, fileLockedError (opened for reading),
@@ -32,6 +33,9 @@ FileReference deferFork(std::string_view path);
 
 /// Creates an empty resource fork for a file that has none; fileExistsError when it has one.
 ErrorCode createResourceForkFile(std::string_view dataPath);
+
+/// Whether a path still leads to the file that was opened there.
+bool isForkStillThere(FileReference fork);
 
 /// Whether both references are one open, or opens of one fork.
 bool isSameOpenFork(FileReference a, FileReference b);

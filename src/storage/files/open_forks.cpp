@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "frame/text.h"
 #include "storage/files/file_errors.h"
 #include "storage/files/forks.h"
 
@@ -91,9 +90,10 @@ ErrorCode createWith(const std::string& path, const DeferredContents& contents, 
     *out = file;
     return noError;
   }
+  const ErrorCode error = lastWriteError();
   platform::CloseHandle(file);
   platform::DeleteFileA(path);
-  return inputOutputError;
+  return error;
 }
 
 }  // namespace
@@ -113,12 +113,16 @@ std::shared_ptr<OpenFork> findOpenFork(FileReference reference) {
   return found == table.end() ? nullptr : *found;
 }
 
+bool isStillThere(const OpenFork& open) {
+  return open.deferred || platform::leadsTo(open.fork->place.path, open.file);
+}
+
 std::shared_ptr<OpenFork> findOpenFork(std::string_view dataPath, ForkKind kind) {
-  const std::lock_guard lock(tableMutex);
-  const auto found = std::find_if(table.rbegin(), table.rend(), [&](const auto& open) {
-    return open->fork->kind == kind && equalsIgnoringCase(open->fork->dataPath, dataPath);
+  const auto opens = allOpenForks();
+  const auto found = std::find_if(opens.rbegin(), opens.rend(), [&](const auto& open) {
+    return open->fork->kind == kind && open->fork->dataPath == dataPath && isStillThere(*open);
   });
-  return found == table.rend() ? nullptr : *found;
+  return found == opens.rend() ? nullptr : *found;
 }
 
 std::vector<std::shared_ptr<OpenFork>> allOpenForks() {
@@ -180,7 +184,8 @@ ErrorCode closeFork(FileReference reference) {
   }
   if (open->deferred) {
     const ErrorCode error = makeDeferredFork(*open);
-    if (error != noError) return error == inputOutputError ? error : fileNotOpenError;
+    const bool isOfDisk = error == inputOutputError || error == diskFullError;
+    if (error != noError) return isOfDisk ? error : fileNotOpenError;
   }
   return platform::CloseHandle(std::exchange(open->file, FileHandle::none)) ? noError
                                                                             : badFileReferenceError;

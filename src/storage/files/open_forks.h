@@ -75,7 +75,9 @@ class TransferScope {
 
 /// Null when the reference is not open.
 std::shared_ptr<OpenFork> findOpenFork(FileReference reference);
-/// The newest open of a path's fork; null when there is none.
+/// Whether the open's path still leads to its file. Another program may have put one in its place.
+bool isStillThere(const OpenFork& open);
+/// The newest open of a path's fork, as it lies there now; null when there is none.
 std::shared_ptr<OpenFork> findOpenFork(std::string_view dataPath, ForkKind kind);
 std::vector<std::shared_ptr<OpenFork>> allOpenForks();
 

@@ -173,6 +173,7 @@ std::int64_t moveBytes(const PlannedTransfer& plan) {
 }
 
 ErrorCode settleTransfer(const PlannedTransfer& plan, std::int64_t moved) {
+  const ErrorCode writeError = lastWriteError();
   SharedFork& fork = *plan.open->fork;
   const std::lock_guard lock(fork.mutex);
   const bool writes = plan.direction == Direction::write;
@@ -182,7 +183,7 @@ ErrorCode settleTransfer(const PlannedTransfer& plan, std::int64_t moved) {
   if (moved == plan.wanted) return noError;
   if (moved < 0 && !writes) return inputOutputError;
   plan.open->position = fork.length();
-  return writes ? inputOutputError : endOfFileError;
+  return writes ? writeError : endOfFileError;
 }
 
 std::int32_t reportedPosition(OpenFork& open) {
@@ -212,7 +213,13 @@ ErrorCode transfer(FileReference reference, FileTransfer* request) {
 ErrorCode forkLength(FileReference reference, std::int32_t* out) {
   const auto open = findOpenFork(reference);
   if (!open) return fileNotOpenError;
-  const std::lock_guard lock(open->fork->mutex);
+  SharedFork& fork = *open->fork;
+  const std::lock_guard lock(fork.mutex);
+  if (fork.kind == ForkKind::data && fork.place.convention == rawConvention) {
+    const std::int64_t size = platform::GetFileSize(open->file);  // another program may write, too
+    if (size < 0) return lastFileError();
+    fork.setLength(size);
+  }
   *out = in32Bits(lengthOf(*open));
   return noError;
 }

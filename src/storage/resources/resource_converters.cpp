@@ -353,14 +353,12 @@ const OperationList converterOperations{operations};
 
 }  // namespace
 
-void convertResource(FourCharacterCode type, Handle data, ResourceDirection direction) {
+ErrorCode convertResource(FourCharacterCode type, Handle data, ResourceDirection direction) {
   const Row* row = data && *data ? findRow(type) : nullptr;
-  if (!row) return;
-  if (row->convert) {
-    row->convert(data, direction);
-  } else {
-    FieldSwapper(bytesOf(data), direction).fields(row->layout);
-  }
+  if (!row) return noError;
+  if (row->convert) return row->convert(data, direction);
+  FieldSwapper(bytesOf(data), direction).fields(row->layout);
+  return noError;
 }
 
 bool hasResourceConverter(FourCharacterCode type) { return findRow(type); }

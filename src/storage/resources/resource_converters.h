@@ -8,7 +8,8 @@
 
 namespace lumenfold {
 
-void convertResource(FourCharacterCode type, Handle data, ResourceDirection direction);
+/// After an error the data is neither the one nor the other.
+ErrorCode convertResource(FourCharacterCode type, Handle data, ResourceDirection direction);
 bool hasResourceConverter(FourCharacterCode type);
 
 /// The types with a converter of their own, for tests.

@@ -76,10 +76,10 @@ ErrorCode loadResource(ResourceRecord& record, bool withData) {
   if (withData) {
     std::uint8_t flags = GetHandleFlags(handle);
     SetHandleFlags(handle, 0);  // neither locked nor purged while it is filled
-    const ErrorCode error = readItem(record, handle);
+    ErrorCode error = readItem(record, handle);
+    if (!error) error = convertResource(record.type, handle, ResourceDirection::toHost);
     if (error && isNew) return DestroyHandle(handle), error;
     if (error) DiscardHandleBlock(handle);
-    convertResource(record.type, handle, ResourceDirection::toHost);
     if (record.attributes & resourcePurgeable) flags |= handlePurgeable;
     if (record.attributes & resourceLocked) flags |= handleLocked;
     SetHandleFlags(handle, flags);

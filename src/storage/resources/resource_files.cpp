@@ -263,6 +263,9 @@ ResourceRecord* resourceOfHandle(Handle handle) {
 }
 
 void setResourceHandle(ResourceRecord& record, Handle handle) {
+  if (record.handle == handle) return;
+  // A client that disposed a resource's handle itself may get it back from the memory manager.
+  ResourceRecord** owner = handle ? &resourcesByHandle[handle] : nullptr;
   if (record.handle) {
     ClearHandleResourceFlag(record.handle);
     resourcesByHandle.erase(record.handle);
@@ -270,10 +273,8 @@ void setResourceHandle(ResourceRecord& record, Handle handle) {
   record.handle = handle;
   if (!handle) return;
   SetHandleResourceFlag(handle);
-  // A client that disposed a resource's handle itself may get it back from the memory manager.
-  ResourceRecord*& owner = resourcesByHandle[handle];
-  if (owner) owner->handle = nullptr;
-  owner = &record;
+  if (*owner) (*owner)->handle = nullptr;
+  *owner = &record;
 }
 
 void reportResourceError(ErrorCode error) { globals().resourceError = error; }

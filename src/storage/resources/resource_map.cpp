@@ -175,11 +175,20 @@ ResourceRecord* ResourceMap::add(FourCharacterCode type, std::int16_t id, std::s
 
   if (!present) present = &types.emplace_back(ResourceType{type, {}});
   auto& records = types[static_cast<std::size_t>(present - types.data())].records;
-  ResourceRecord* record =
-      records.emplace_back(std::make_unique<ResourceRecord>(ResourceRecord{this, type, id})).get();
-  record->name = takeName(name);
-  ++recordCount_;
-  enterIntoIndex(record);
+  ResourceRecord* record = nullptr;
+  try {
+    record = records.emplace_back(std::make_unique<ResourceRecord>(ResourceRecord{this, type, id}))
+                 .get();
+    ++recordCount_;
+    record->name = takeName(name);
+    enterIntoIndex(record);
+  } catch (...) {  // out of memory
+    if (record)
+      remove(record);
+    else if (records.empty())
+      types.pop_back();
+    throw;
+  }
   return record;
 }
 
@@ -214,8 +223,9 @@ bool ResourceMap::hasRoomForName(std::string_view name, std::size_t freed) const
 
 ResourceName* ResourceMap::takeName(std::string_view name) {
   if (name.empty()) return nullptr;
+  ResourceName* taken = &names.emplace_back(ResourceName{std::string(name), 1});
   namesLength_ += name.size() + 1;
-  return &names.emplace_back(ResourceName{std::string(name), 1});
+  return taken;
 }
 
 void ResourceMap::dropName(ResourceRecord* record) {

@@ -6,6 +6,7 @@
 
 #include "frame/memory.h"
 #include "frame/operations.h"
+#include "frame/owned_handle.h"
 #include "storage/byte_order.h"
 #include "storage/files/forks.h"
 #include "storage/resources/resource_converters.h"
@@ -16,6 +17,10 @@ namespace {
 
 constexpr std::size_t lengthSize = 4;  // of the length in front of an item
 constexpr std::uint8_t marksOfChange = resourceFileChanged | resourceFileNeedsCompaction;
+
+/// Whether another has written the file since it was opened: through another map, or from another
+/// program.
+bool isOutdated(const ResourceMap& map) { return map.outdated || !isForkStillThere(map.file); }
 
 // ---- Room --------------------------------------------------------------------------------------
 
@@ -74,13 +79,12 @@ ErrorCode copyStoredData(FourCharacterCode type, Handle handle, std::vector<std:
     out->assign(bytes.begin(), bytes.end());
     return noError;
   }
-  const Handle copy = newHandleCopy(handle);
+  const OwnedHandle copy(newHandleCopy(handle));
   if (!copy) return GetMemoryErrorWord();
-  convertResource(type, copy, ResourceDirection::toStored);
+  const ErrorCode error = convertResource(type, copy, ResourceDirection::toStored);
   const auto bytes = bytesOf(copy);
   out->assign(bytes.begin(), bytes.end());
-  DestroyHandle(copy);
-  return noError;
+  return error;
 }
 
 ErrorCode readStoredData(const ResourceRecord& record, std::vector<std::uint8_t>* out) {
@@ -120,6 +124,28 @@ ErrorCode readBeginning(const ResourceMap& map, std::vector<std::uint8_t>* out) 
   return readFork(map.file, 0, *out);
 }
 
+/// The stored items, read at once: a large file has thousands.
+class StoredItems {
+ public:
+  ErrorCode read(const ResourceMap& map) {
+    const std::int64_t start = map.header.dataOffset;
+    std::int32_t length = 0;
+    if (const ErrorCode error = GetFileLength(map.file, &length)) return error;
+    bytes_.resize(static_cast<std::size_t>(std::max<std::int64_t>(length - start, 0)));
+    return readFork(map.file, start, bytes_);
+  }
+
+  ErrorCode find(std::int64_t item, std::span<const std::uint8_t>* out) const {
+    BigEndianReader in(bytes_);
+    in.seek(static_cast<std::size_t>(item));
+    *out = in.take(in.u32());
+    return in.failed() ? endOfFileError : noError;
+  }
+
+ private:
+  std::vector<std::uint8_t> bytes_;
+};
+
 struct MovedItem {
   ResourceRecord* record;
   std::int64_t item;  // where it is in the new fork
@@ -151,7 +177,9 @@ ErrorCode collectItems(const ResourceMap& map, ResourceForkBuilder& fork,
   std::ranges::stable_sort(*moved, {}, [](const MovedItem& each) {
     return static_cast<std::uint64_t>(each.item);  // notStored is the largest
   });
-  std::vector<std::uint8_t> data;
+  StoredItems stored;
+  if (const ErrorCode error = stored.read(map)) return error;
+  std::vector<std::uint8_t> changed;
   std::int64_t lastOld = ResourceRecord::notStored, lastNew = 0;
   for (MovedItem& each : *moved) {
     const std::int64_t old = each.item;
@@ -160,8 +188,14 @@ ErrorCode collectItems(const ResourceMap& map, ResourceForkBuilder& fork,
       each.item = lastNew;  // resources that share an item go on doing so
       continue;
     }
-    const ErrorCode error = isNew ? copyStoredData(each.record->type, each.record->handle, &data)
-                                  : readStoredData(*each.record, &data);
+    std::span<const std::uint8_t> data;
+    ErrorCode error = noError;
+    if (isNew) {
+      error = copyStoredData(each.record->type, each.record->handle, &changed);
+      data = changed;
+    } else if (old != ResourceRecord::notStored) {
+      error = stored.find(old, &data);
+    }
     if (error) return error;
     each.item = fork.addItem(data);
     if (!fork.fits()) return endOfFileError;
@@ -175,7 +209,7 @@ ErrorCode collectItems(const ResourceMap& map, ResourceForkBuilder& fork,
 ErrorCode updateResourceMap(ResourceMap& map) {
   if (map.attributes & resourceFileReadOnly) return resourceMapReadOnlyError;
   if (!(map.attributes & resourceFileChanged)) return noError;
-  if (map.outdated) return resourceMapReadOnlyError;
+  if (isOutdated(map)) return resourceMapReadOnlyError;
   if (!map.fits()) return resourceNotAddedError;
 
   std::vector<std::uint8_t> beginning;
@@ -202,7 +236,7 @@ namespace {
 /// closes the gap.
 ErrorCode writeItem(ResourceRecord& record, std::span<const std::uint8_t> data) {
   ResourceMap& map = *record.map;
-  if (map.outdated) return resourceMapReadOnlyError;
+  if (isOutdated(map)) return resourceMapReadOnlyError;
   std::int64_t item = record.item;
   StoredItem present;
   const bool fits = item != ResourceRecord::notStored &&
@@ -260,7 +294,12 @@ ErrorCode addToCurrentFile(Handle handle, FourCharacterCode type, std::int16_t i
   if (const ErrorCode error = testGrowth(*map, growth)) return error;
   ResourceRecord* record = map->add(type, id, name);
   if (!record) return resourceNotAddedError;
-  setResourceHandle(*record, handle);
+  try {
+    setResourceHandle(*record, handle);
+  } catch (...) {
+    map->remove(record);  // or an empty resource would stay
+    throw;
+  }
   markChanged(*record, growth);
   return noError;
 }
@@ -272,7 +311,7 @@ void addResource(Handle handle, FourCharacterCode type, std::int16_t id, ConstCo
 void removeResource(Handle handle) {
   withResource(handle, [](ResourceRecord& record) {
     ResourceMap& map = *record.map;
-    if (record.attributes & resourceProtected || &map != currentResourceMap()) return noError;
+    if (record.attributes & resourceProtected) return resourceProtectedError;
     markWritten(record);
     setResourceHandle(record, nullptr);
     map.attributes |= marksOfChange;
@@ -325,7 +364,7 @@ ErrorCode storedPart(FourCharacterCode type, const void* buffer, std::int32_t co
 void writeResourcePart(Handle handle, std::int32_t offset, const void* buffer, std::int32_t count) {
   withResource(handle, [&](ResourceRecord& record) {
     ResourceMap& map = *record.map;
-    if (map.attributes & resourceFileReadOnly || map.outdated) return resourceMapReadOnlyError;
+    if (map.attributes & resourceFileReadOnly || isOutdated(map)) return resourceMapReadOnlyError;
     if (!buffer || offset < 0 || count < 0) return parameterError;
     std::vector<std::uint8_t> part;
     if (const ErrorCode error = storedPart(record.type, buffer, count, &part)) return error;

@@ -258,6 +258,47 @@ TEST_F(MovieFiles, AFileStaysSmallWhenItsMovieGrowsAndIsSavedOften) {
   });
 }
 
+TEST_F(MovieFiles, AFilmThatWasReplacedDoesNotDestroyTheNewOne) {
+  for (const std::uint32_t flags : {0u, newMovieActive})
+    for (const std::int16_t place : {movieInDataFork, std::int16_t{128}}) {
+      SCOPED_TRACE(testing::Message() << flags << ' ' << place);
+      const FileSpec edition = folder.spec("new.mov");
+      {
+        FileMovie old(spec, place == 128 ? 0 : createWithoutResourceFork);
+        addVideoTrack(old);
+        old.save(place);
+        FileMovie made(edition);
+        fill(made);
+        made.save();
+      }
+      const OwnedMovie old = openMovie(spec, flags);
+      std::filesystem::rename(folder.host("new.mov"), folder.host("a.mov"));
+      addVideoTrack(old, {.blue = 9});
+      const FileReference file = openForWriting();
+      EXPECT_EQ(MovieFileUpdateResource(old, file, place, nullptr), resourceMapReadOnlyError);
+      MovieFileClose(file);
+      OwnedMovie movie;
+      ASSERT_EQ(MovieNewFromDataFork(movie.place(), &spec, 0, nullptr), 0);
+      expectFilled(movie);
+    }
+}
+
+TEST_F(MovieFiles, OfTwoFilmsWhoseCaseDiffersEachShowsItsOwn) {
+  const FileSpec other = folder.spec("A.MOV");
+  for (const auto& [name, blue] : {std::pair{"1.mov", 1}, {"2.mov", 2}}) {
+    FileMovie made(folder.spec(name));
+    addVideoTrack(made, {.blue = std::uint8_t(blue)});
+    made.save();
+  }
+  std::filesystem::rename(folder.host("1.mov"), folder.host("a.mov"));
+  std::filesystem::rename(folder.host("2.mov"), folder.host("A.MOV"));
+  const OwnedMovie first = openMovie(spec, newMovieActive),
+                   second = openMovie(other, newMovieActive);
+  EXPECT_EQ(sampleAt(MovieGetTrackByIndex(first, 1), 0), frameBytes({.blue = 1}, 0));
+  EXPECT_EQ(sampleAt(MovieGetTrackByIndex(second, 1), 0), frameBytes({.blue = 2}, 0));
+  EXPECT_FALSE(FileSpecsEqual(&spec, &other));
+}
+
 TEST_F(MovieFiles, AWriterWhoseBufferCannotGrowPassesItsBytesOn) {
   const FileMovie made(spec, 0);
   const Handle resource = AllocateHandle(0);

@@ -195,18 +195,26 @@ TEST_F(Files, SpecsAndAccess) {
   CloseFileRef(file);
 
   FileParamBlock block;
-  CountedString drive("C:");
-  block.name = drive;
-  EXPECT_EQ(GetDriveVolumeInfo(&block), noError);
-  EXPECT_GT(block.volumeInformation.allocationBlockSize, 0u);
+  for (const std::string& place :
+       {std::string("C:"), folder.path("not/there"), folder.host("a").string()}) {
+    CountedString name(place);
+    block.name = name;
+    EXPECT_EQ(GetDriveVolumeInfo(&block), noError) << place;
+    EXPECT_GT(block.volumeInformation.allocationBlockSize, 0u);
+  }
+  CountedString missing("D:\\a");
+  block.name = missing;
+  EXPECT_EQ(GetDriveVolumeInfo(&block), parameterError);
 }
 
 TEST_F(Files, AFailingDiskIsReported) {
   folder.write("a", "1234");
   const FileReference file = open("a");
   EXPECT_EQ(write(file, "1"), noError);
-  platform::failFileCall(1, ENOSPC);
-  EXPECT_EQ(write(file, "x"), inputOutputError);
+  for (const auto& [reason, error] : {std::pair{ENOSPC, diskFullError}, {EIO, inputOutputError}}) {
+    platform::failFileCall(1, reason);
+    EXPECT_EQ(write(file, "x"), error);
+  }
   platform::failFileCall(1, EIO);
   EXPECT_EQ(read(file, 1, inputOutputError), "");
   EXPECT_TRUE(platform::stopFailingFileCalls());

@@ -297,6 +297,81 @@ TEST_F(Forks, AFileThatIsAForkIsReplacedForItsDataToo) {
   CloseFileRef(data);
 }
 
+TEST_F(Forks, OfTwoFilesWhoseCaseDiffersEachKeepsItsOwn) {
+  const auto openData = [&](const char* name) {
+    const FileSpec spec = folder.spec(name);
+    FileReference file = -1;
+    EXPECT_EQ(OpenFileSpecDataFork(&spec, FilePermission::readWrite, &file), noError);
+    return file;
+  };
+  folder.write("a.jpg", "lower");
+  const FileReference lower = openData("A.JPG");  // there is no other yet
+  EXPECT_EQ(readAll(lower), "lower");
+  folder.write("A.JPG", "upper");
+  const FileReference upper = openData("A.JPG");
+  EXPECT_EQ(readAll(upper), "upper");
+  EXPECT_EQ(writeAt(upper, 0, "UPPER"), noError);
+  EXPECT_EQ(readAll(lower), "lower");
+  CloseFileRef(lower);
+  CloseFileRef(upper);
+  EXPECT_EQ(folder.read("a.jpg") + folder.read("A.JPG"), "lowerUPPER");
+  for (const char* name : {"a.jpg", "A.JPG"}) std::filesystem::remove(folder.host(name));
+
+  for (const std::string companion :
+       {"album.alb.#Res", "album.lfr", ".rsrc/album.alb", "%album.alb"}) {
+    SCOPED_TRACE(companion);
+    const std::string prefix(companion.starts_with('.') ? 512 : 0, 'x');
+    const std::string bytes =
+        companion.starts_with('%') ? container(0x00051607, "") : prefix + emptyFork();
+    folder.write(companion, bytes);
+    folder.write("Album.alb", "data");
+    CloseFileRef(openResourceFork("Album.alb"));  // it serves the only file
+    folder.write("album.alb", "data");
+    openResourceFork("Album.alb", endOfFileError);
+    EXPECT_EQ(createResourceForkFile(folder.path("Album.alb")), noError);
+    EXPECT_TRUE(folder.has("Album.alb.#Res"));
+    const FileSpec other = folder.spec("Album.alb");
+    EXPECT_EQ(DeleteFileSpec(&other), noError);
+    EXPECT_EQ(folder.read(companion), bytes);
+    const FileSpec own = folder.spec("album.alb");
+    EXPECT_EQ(DeleteFileSpec(&own), noError);
+    EXPECT_FALSE(folder.has(companion));
+  }
+}
+
+TEST_F(Forks, AFileThatWasReplacedIsAnother) {
+  folder.write("a", "data");
+  folder.write("a.#Res", emptyFork());
+  const FileReference old = openResourceFork("a");
+  folder.write("new", emptyFork() + "new");
+  std::filesystem::rename(folder.host("new"), folder.host("a.#Res"));
+  const FileReference current = openResourceFork("a");
+  EXPECT_EQ(readAll(current), emptyFork() + "new");
+  EXPECT_EQ(readAll(old), emptyFork());
+  EXPECT_EQ(replaceFork(old, bytesOf("old")), resourceMapReadOnlyError);
+  EXPECT_EQ(replaceFork(current, bytesOf("newer")), noError);
+  EXPECT_EQ(folder.read("a.#Res"), "newer");
+  CloseFileRef(old);
+  CloseFileRef(current);
+}
+
+TEST_F(Forks, WhatAKilledSaveLeftIsClearedAway) {
+  folder.write("a", "data");
+  folder.write("a.#Res", emptyFork());
+  for (const char* name : {"a.#Res~1", "a.#Res~2", "a.#Res~3"}) folder.write(name, "half");
+  const auto another = platform::CreateFileA(
+      folder.path("a.#Res~2"), platform::FileAccess::readWrite, platform::FileCreation::existing);
+  ASSERT_TRUE(platform::lockFile(another, false));  // is writing it
+  const FileReference file = openResourceFork("a");
+  EXPECT_EQ(replaceFork(file, bytesOf("new")), noError);
+  EXPECT_TRUE(!folder.has("a.#Res~1") && folder.has("a.#Res~2"));
+  platform::CloseHandle(another);
+  folder.write("a.#Res~1", "half");
+  EXPECT_EQ(replaceFork(file, bytesOf("newer")), noError);
+  EXPECT_EQ(folder.count(), 2u);
+  CloseFileRef(file);
+}
+
 TEST_F(Forks, GoWithTheirFile) {
   const auto rename = [&](const char* from, const char* to) {
     return RenameFileWithCompanion(CountedString(folder.path(from)), 0,
@@ -311,6 +386,12 @@ TEST_F(Forks, GoWithTheirFile) {
   EXPECT_EQ(rename("nothing", "d"), fileNotFoundError);
   folder.write("e.#Res", emptyFork());
   EXPECT_EQ(rename("c", "e"), fileExistsError);  // it would inherit the fork
+
+  // Only the case changes.
+  EXPECT_EQ(rename("b", "B"), noError);
+  EXPECT_TRUE(folder.has("B") && folder.has("%B") && !folder.has("b") && !folder.has("%b"));
+  EXPECT_EQ(rename("B", "B"), fileExistsError);
+  EXPECT_EQ(rename("b", "b"), noError);
 
   // The data file is in use: its companion comes back.
   const FileSpec spec = folder.spec("b");

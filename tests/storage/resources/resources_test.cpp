@@ -437,6 +437,66 @@ TEST_F(Resources, DamagedFilesAreRefused) {
   EXPECT_EQ(LastResourceError(), fileNotFoundError);
 }
 
+TEST_F(Resources, AreRemovedFromTheirOwnFile) {
+  const Handle plain = add("plain", "TEST"_4cc, 1), guarded = add("guarded", "TEST"_4cc, 2);
+  SetResourceAttributes(guarded, resourceProtected);
+  CreateResourceFileByName(CountedString(folder.path("other")));
+  const ResourceFileRef other = open("other");  // now the current one
+  RemoveResourceFromFile(plain);
+  EXPECT_EQ(LastResourceError(), noError);
+  EXPECT_EQ(ResourceHomeFileRef(plain), -1);
+  DestroyHandle(plain);
+  RemoveResourceFromFile(guarded);
+  EXPECT_EQ(LastResourceError(), resourceProtectedError);
+  CloseResourceFile(other);
+  UpdateResourceFile(file);
+  EXPECT_EQ(readPlainly(fork()).size(), 1u);
+}
+
+TEST_F(Resources, AConverterThatFailsSpoilsNothing) {
+  static ErrorCode failure;
+  InstallResourceConverter("conv"_4cc, [](Handle data, ResourceDirection) {
+    auto* bytes = static_cast<char*>(*data);
+    std::swap(bytes[0], bytes[3]);
+    if (failure == noError) std::swap(bytes[1], bytes[2]);
+    return failure;
+  });
+  failure = noError;
+  const Handle value = add("1234", "conv"_4cc, 1);
+  UpdateResourceFile(file);
+  const std::string before = fork();
+  failure = memoryFullError;
+  MarkResourceChanged(value);
+  for (const auto& write : {std::function([&] { UpdateResourceFile(file); }),
+                            std::function([&] { WriteChangedResource(value); })}) {
+    write();
+    EXPECT_EQ(LastResourceError(), memoryFullError);
+    EXPECT_EQ(fork(), before);
+    EXPECT_EQ(contentsOf(value), "1234");
+  }
+  reopen();
+  EXPECT_EQ(LoadResourceById("conv"_4cc, 1), nullptr);
+  EXPECT_EQ(LastResourceError(), memoryFullError);
+  failure = noError;
+  EXPECT_EQ(contentsOf(LoadResourceById("conv"_4cc, 1)), "1234");
+}
+
+TEST_F(Resources, AChangeByAnotherProgramIsNotWipedOut) {
+  const Handle own = add("own", "TEST"_4cc, 1);
+  UpdateResourceFile(file);
+  folder.write("new", writePlainly({{{"TEST", 1}, {"", "their"}}}));
+  std::filesystem::rename(folder.host("new"), folder.host("file.#Res"));
+  MarkResourceChanged(own);
+  for (const auto& write : {std::function([&] { UpdateResourceFile(file); }),
+                            std::function([&] { WriteChangedResource(own); }),
+                            std::function([&] { WriteResourcePart(own, 0, "part", 4); })}) {
+    write();
+    EXPECT_EQ(LastResourceError(), resourceMapReadOnlyError);
+  }
+  reopen();
+  EXPECT_EQ(contentsOf(LoadResourceById("TEST"_4cc, 1)), "their");
+}
+
 TEST_F(Resources, AForkIsMadeForAFileThatHasNone) {
   folder.write("plain", "contents");
   CreateResourceFileFromSpec(nullptr, 0, 0, 0);
