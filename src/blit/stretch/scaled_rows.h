@@ -3,7 +3,7 @@
 #pragma once
 
 #include "blit/pixels/pixel_values.h"
-#include "blit/pixels/source_pixels.h"
+#include "blit/pixels/source_reader.h"
 #include "blit/stretch/source_runs.h"
 
 namespace lumenfold {
@@ -38,7 +38,7 @@ class ScaledRows {
   void averageRows(const SourceRun& run);
   int rowsAlike(int y, int end) const;
 
-  SourcePixels source_;
+  SourceReader source_;
   int sourceHeight_, top_;
   Combining combining_;
   PixelConversion read_, write_;

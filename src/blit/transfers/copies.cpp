@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "blit/pixels/source_pixels.h"
+#include "blit/pixels/source_reader.h"
 #include "blit/rows/row_pipeline.h"
 #include "blit/rows/transfer_colors.h"
 #include "drawing/ports/devices.h"
@@ -99,7 +99,7 @@ class ConvertedRows : public RowSource {
   }
 
  private:
-  SourcePixels source_;
+  SourceReader source_;
   SourcePlace place_;
   ConvertPixels convert_;
   ColorLookup lookup_;

@@ -6,9 +6,9 @@
 namespace lumenfold {
 
 /// Rows and columns count from the source's first pixel; both may lie outside.
-class SourcePixels {
+class SourceReader {
  public:
-  explicit SourcePixels(const EngineContext& context)
+  explicit SourceReader(const EngineContext& context)
       : rows_(context.srcPixels), grid_{0, context.srcMap.depthShift} {}
 
   void read(int row, int left, int right, std::uint32_t* pixels);

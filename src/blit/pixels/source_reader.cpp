@@ -1,4 +1,4 @@
-#include "blit/pixels/source_pixels.h"
+#include "blit/pixels/source_reader.h"
 
 #include <algorithm>
 
@@ -6,7 +6,7 @@
 
 namespace lumenfold {
 
-void SourcePixels::read(int row, int left, int right, std::uint32_t* pixels) {
+void SourceReader::read(int row, int left, int right, std::uint32_t* pixels) {
   const int first = grid_.wordOf(left);
   const auto words = static_cast<std::size_t>(grid_.wordsEnd(right) - first);
   const auto count = static_cast<std::size_t>(right - left);
