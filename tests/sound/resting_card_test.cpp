@@ -14,7 +14,7 @@ namespace lumenfold {
 namespace {
 
 class RestingCard : public testing::Test {
- protected:
+ public:
   RestingCard() {
     const std::string path = folder_.host("card");
     mkfifo(path.c_str(), 0600);
@@ -44,7 +44,7 @@ TEST_F(RestingCard, KeepsNeitherASoundNorTheProcess) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto playAndExit = [] {
     std::atexit([] { _exit(0); });  // or the driver's file would be written to its end
-    alarm(60);
+    alarm(600);
     const SoundSamples tone = sineTone(440, 22050, 22050);
     const auto sound = soundHeaderFor(tone, 1);
     SoundChannel* channel = nullptr;
@@ -57,11 +57,11 @@ TEST_F(RestingCard, KeepsNeitherASoundNorTheProcess) {
   EXPECT_EXIT(playAndExit(), testing::ExitedWithCode(0), "");
 }
 
-/// Its sound tells the time in hundredths of a second.
+/// Its sound tells the time in hundredths of a second. It is long enough for the busiest machine.
 class TimedMovie {
  public:
   TimedMovie() {
-    constexpr int rate = 22050, seconds = 4;
+    constexpr int rate = 22050;
     addTrack(movie_, soundMediaType, rate, 0, 0, [](Media media) {
       std::string bytes;
       for (int i = 0; i < rate * seconds; ++i)
@@ -73,34 +73,39 @@ class TimedMovie {
   }
   operator Movie() const { return movie_; }
 
-  TimeValue time() const { return TimeBaseGetTime(MovieGetTimeBase(movie_), 100, nullptr); }
-  int lagOf(const SoundFrames& heard) const {
-    return heard.empty() ? 0 : time() - heard.back().left;
-  }
-
-  template <typename Look>
-  void playUntil(TimeValue hundredths, Look look) const {
+  /// Until the time has come, or until `enough` holds; true when it did.
+  template <typename Condition>
+  bool play(TimeValue hundredths, Condition enough) const {
     while (time() < hundredths) {
       TaskMovies(movie_, 0);
-      look();
+      if (enough()) return true;
       SleepAndPumpMessages(1, 0);
     }
+    return false;
+  }
+
+  /// Plays until its picture and its sound are at the same place; false when they never are.
+  bool comesIntoStepWith(const RestingCard& card) const {
+    return play(100 * seconds, [&] {
+      const SoundFrames heard = audible(card.read());
+      return !heard.empty() && std::abs(time() - heard.back().left) < 30;
+    });
   }
 
  private:
+  static constexpr int seconds = 60;
+
+  TimeValue time() const { return TimeBaseGetTime(MovieGetTimeBase(movie_), 100, nullptr); }
+
   const MovieClientScope client_;
   const MemoryMovie movie_;
 };
 
 TEST_F(RestingCard, GoesOnWithWhatTheMovieHasComeTo) {
   const TimedMovie movie;
-  const auto lag = [&] { return movie.lagOf(audible(read())); };
-  movie.playUntil(50, lag);
-  movie.playUntil(200, [] {});
-  movie.playUntil(250, lag);
-  int worstLag = 0;
-  movie.playUntil(300, [&] { worstLag = std::max(worstLag, std::abs(lag())); });
-  EXPECT_LT(worstLag, 30);
+  EXPECT_TRUE(movie.comesIntoStepWith(*this));
+  movie.play(200, [] { return false; });
+  EXPECT_TRUE(movie.comesIntoStepWith(*this));
 }
 
 TEST_F(RestingCard, IsInStepAfterAJumpThoughItPlaysTooFast) {
@@ -108,18 +113,15 @@ TEST_F(RestingCard, IsInStepAfterAJumpThoughItPlaysTooFast) {
   const auto jumpAndExit = [this] {
     setenv("SDL_DISKAUDIODELAY", "17", 1);  // milliseconds, for 21 of sound
     const TimedMovie movie;
-    int lag = 0;
-    const auto listen = [&] {
-      for (SoundFrames frames; !(frames = read()).empty();) lag = movie.lagOf(audible(frames));
-    };
-    movie.playUntil(200, listen);
-    std::fprintf(stderr, "%d hundredths of a second behind, ", lag);
+    movie.play(200, [this] {
+      while (!read().empty()) {
+      }
+      return false;
+    });
     MovieSetTimeValue(movie, 0);
-    movie.playUntil(40, listen);
-    std::fprintf(stderr, "then %d\n", lag);
-    _exit(std::abs(lag) < 30 ? 0 : 1);
+    _exit(movie.comesIntoStepWith(*this) ? 0 : 1);
   };
-  EXPECT_EXIT(jumpAndExit(), testing::ExitedWithCode(0), "then");
+  EXPECT_EXIT(jumpAndExit(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

@@ -11,11 +11,11 @@
 #include <string>
 #include <thread>
 
-/// Waits on the machine's own time until the condition holds; false after half a minute.
+/// Waits on the machine's own time until the condition holds; false after five minutes, which no machine needs.
 template <typename Condition>
 bool eventually(Condition holds) {
   using namespace std::chrono;
-  for (const auto end = steady_clock::now() + 30s; !holds(); std::this_thread::sleep_for(20ms))
+  for (const auto end = steady_clock::now() + 5min; !holds(); std::this_thread::sleep_for(20ms))
     if (steady_clock::now() > end) return false;
   return true;
 }

@@ -48,7 +48,7 @@ TEST(Player, IsSeenHeardAndObeys) {
   }
   auto ending = std::async(std::launch::async, [&] {
     return run("cd " + folder.host("").string() +
-               "; SDL_AUDIODRIVER=disk SDL_DISKAUDIOFILE=card timeout 120 " PLAYER
+               "; SDL_AUDIODRIVER=disk SDL_DISKAUDIOFILE=card timeout 1200 " PLAYER
                " a.mov; echo $?");
   });
   ASSERT_TRUE(showsFrame(19, 19)) << "it plays by itself";

@@ -36,7 +36,7 @@ bool AccessMutex::tryTake() {
 bool AccessMutex::take() {
   if (tryTake()) return true;
   using Clock = std::chrono::steady_clock;
-  const std::chrono::milliseconds patience(platform::clockIsStopped() ? 5000 : 100);
+  const std::chrono::milliseconds patience(platform::clockIsStopped() ? 60000 : 100);
   const bool isClient = libraryLockDepth() > 0;
   const auto begin = Clock::now();
   while (!tryTake()) {

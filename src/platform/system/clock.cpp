@@ -26,7 +26,7 @@ constinit std::atomic<std::uint64_t> ahead{0};
 constexpr std::uint64_t never = ~std::uint64_t{0};
 
 /// A follower that is stuck holds the clock back no longer than this.
-constexpr std::chrono::seconds longestWork{10};
+constexpr std::chrono::seconds longestWork{60};
 
 constinit std::mutex eventsMutex;
 constinit WakeEvent* firstEvent = nullptr;

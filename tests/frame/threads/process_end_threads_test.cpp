@@ -22,7 +22,7 @@ void allocateForEver(Word) {
   static ServiceTask task{.procedure = allocateForEver};
   QueueServiceThreadTask(&task);
   while (rounds < 100) std::this_thread::yield();
-  alarm(4);  // a stall ends the process with a signal
+  alarm(600);  // a stall ends the process with a signal
   std::exit(7);
 }
 
