@@ -258,9 +258,11 @@ void startEventManager() {
   all.doubleClickTime = all.caretBlinkTime = usualInterval;
   all.eventQueue = mainQueue.header;
   hooks::pumpMessages = PumpOneMessage;
+  startPassingKeys();
 }
 
 void stopEventManager() {
+  stopPassingKeys();
   hooks::pumpMessages = nullptr;
   mainQueue.close();
   activations.close();

@@ -8,6 +8,9 @@ namespace lumenfold {
 
 void startEventManager();
 void stopEventManager();
+/// Of them, to the window around a control (unused_keys.cpp).
+void startPassingKeys();
+void stopPassingKeys();
 
 /// The message word of a key event.
 Word translateVirtualKey(platform::WPARAM key);

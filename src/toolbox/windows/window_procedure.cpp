@@ -87,6 +87,11 @@ bool erase(const Message& m) {
   return isDialog;
 }
 
+/// From a control, where typing would still go to.
+void takeFocusBack(const Message& m) {
+  if (isLibraryWindow(m.window) && !m.isForDialog()) SetFocus(m.window);
+}
+
 /// Whether the library has dealt with it. The close box of its own windows has become an event.
 bool close(const Message& m) {
   if (!isLoneFrame(m.window)) return m.number == WM_SYSCOMMAND && isLibraryWindow(m.window);
@@ -187,6 +192,10 @@ LRESULT answer(const Message& m) {
       return 0;
     case WM_MOUSEACTIVATE:
       if (LOWORD(static_cast<WPARAM>(m.lParam)) == HTCLIENT) m.highlight(true);
+      return m.passOn();
+    case WM_LBUTTONDOWN:
+    case WM_LBUTTONDBLCLK:
+      takeFocusBack(m);
       return m.passOn();
     case WM_DRAWITEM:
       if (isLibraryWindow(m.window)) drawLogoItem(*reinterpret_cast<DRAWITEMSTRUCT*>(m.lParam));

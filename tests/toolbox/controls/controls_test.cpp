@@ -226,6 +226,54 @@ TEST_F(Controls, LeaveTheInsideOfGroupsAndUserItemsToTheClient) {
   ControlDisposeAll(document);
 }
 
+TEST_F(Controls, LeaveTheKeysThatTheyHaveNoUseForToTheirWindow) {
+  const TestWindow document({60, 520, 300, 750});
+  static std::string typed;
+  for (ToolboxWindow* const window :
+       {static_cast<ToolboxWindow*>(document), static_cast<ToolboxWindow*>(sheet)}) {
+    SCOPED_TRACE(window == document ? "window" : "dialog");
+    SetClientWindowProcedure(window,
+                             [](HWND native, std::uint32_t message, WPARAM wParam, LPARAM lParam) {
+                               if (message == WM_CHAR) typed += static_cast<char>(wParam);
+                               return DefWindowProcA(native, message, wParam, lParam);
+                             });
+    const auto keysAfterClickAt = [&](PointVH point) {
+      typed.clear();
+      user.events();
+      user.click(pointIn(window, point)).type("ab ").key('W', {VK_CONTROL}).key(VK_LEFT);
+      user.key(VK_RETURN).key(VK_ESCAPE).key(VK_TAB);
+      std::vector<Word> keys;
+      for (const ToolboxEvent& event : user.events(eventMask::keyDown))
+        keys.push_back(event.message);
+      return keys;
+    };
+    const auto add = [window](int id, const Rectangle& place) {
+      return ControlCreate(window, &place, nullptr, true, 0, 0, 9, static_cast<std::int16_t>(id),
+                           0);
+    };
+    const ControlHandle field = add(ids::editText, {30, 20, 50, 120});
+    add(ids::pushButton, {60, 20, 85, 120});
+    constexpr Rectangle view{100, 20, 160, 120}, bounds{0, 0, 3, 1};
+    const ListHandle list =
+        ListCreate(&view, &bounds, {}, textCells, window, true, false, false, true);
+    const Word tab = keyWord::tab, left = keyWord::left;
+    EXPECT_EQ(keysAfterClickAt({40, 60}), (std::vector<Word>{'W', VK_RETURN, VK_ESCAPE, tab}));
+    EXPECT_EQ(textOfControl(field), "ab ");
+    EXPECT_EQ(keysAfterClickAt({70, 60}),
+              (std::vector<Word>{'A', 'B', 'W', left, VK_RETURN, VK_ESCAPE, tab}));
+    EXPECT_EQ(typed.substr(0, 2), "ab");
+    EXPECT_EQ(keysAfterClickAt({110, 60}),
+              (std::vector<Word>{'A', 'B', 'W', VK_RETURN, VK_ESCAPE, tab}));
+    if (window == document) {
+      user.click(pointIn(window, {40, 60}));
+      EXPECT_EQ(keysAfterClickAt({190, 60}).size(), 8u);
+      EXPECT_EQ(textOfControl(field), "ab ");
+    }
+    ListDispose(list);
+    ControlDisposeAll(window);
+  }
+}
+
 TEST_F(Controls, APictureThatEndsWithinItsFrameShowsNothing) {
   const CompiledResources resources("data 'PICT' 1 { shorts 0 5 5 25 }");
   ASSERT_NE(sheet.add(ids::picture, place, "", 0, 0, 1), nullptr);
