@@ -50,7 +50,8 @@ class Question final : public ModalWindow {
 
 }  // namespace
 
-ModalWindow::ModalWindow(HWND owner, const char* title, SIZE clientSize) : owner_(owner) {
+ModalWindow::ModalWindow(HWND owner, const char* title, SIZE clientSize)
+    : owner_(withWindow(owner, [](WindowObject& w) { return topLevelOf(w).hwnd(); })) {
   static const PredefinedClass modalWindows({.lpfnWndProc = procedure,
                                              .hCursor = LoadCursorA(nullptr, IDC_ARROW),
                                              .hbrBackground = systemColorBrush(COLOR_BTNFACE),
@@ -61,7 +62,7 @@ ModalWindow::ModalWindow(HWND owner, const char* title, SIZE clientSize) : owner
   window_ = CreateWindowExA(0, modalClass, title, style,
                             (GetSystemMetrics(SM_CXSCREEN) - widthOf(frame)) / 2,
                             (GetSystemMetrics(SM_CYSCREEN) - heightOf(frame)) / 3, widthOf(frame),
-                            heightOf(frame), owner, nullptr, nullptr, nullptr);
+                            heightOf(frame), owner_, nullptr, nullptr, nullptr);
   SetPropA(window_, ownObject, this);
 }
 

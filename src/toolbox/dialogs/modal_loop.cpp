@@ -97,7 +97,6 @@ std::int16_t filterIdleTime(ToolboxDialog* dialog) {
 }
 
 void filterEvent(ToolboxDialog* dialog, ToolboxEvent event) {
-  if (event.what == updateEvent && event.window() != dialog) event = eventOfNow(nullEvent, 0);
   std::int16_t ignored = 0;
   callFilter(dialog, &event, &ignored);
   if (event.what == updateEvent && openDialogOf(dialog) && !RegionIsEmpty(dialog->updateRegion))
@@ -123,7 +122,8 @@ std::int16_t takeTurn(ToolboxDialog* dialog) {
   ToolboxEvent event;
   const bool found = waitForEvent(dialog, &event);
   if (!openDialogOf(dialog) || !listOf(dialog).modalFilter) return 0;
-  if (!found) return filterIdleTime(dialog);
+  const bool isForOther = event.what == updateEvent && event.window() != dialog;
+  if (!found || isForOther) return filterIdleTime(dialog);
   filterEvent(dialog, event);
   return 0;
 }

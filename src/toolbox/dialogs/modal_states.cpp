@@ -28,10 +28,16 @@ LRESULT dialogKeyboardHook(std::int32_t code, WPARAM key, LPARAM keyData) {
   return CallNextHookEx(keyboardHook, code, key, keyData);
 }
 
-/// Of all records, and the owner; never the desktop.
+/// A client may draw in a child of its window only, and let that own the dialog.
+HWND topLevelOf(HWND window) {
+  while (GetWindowLongA(window, GWL_STYLE) & WS_CHILD) window = GetParent(window);
+  return window;
+}
+
+/// The windows of all records, and the owner; never the desktop.
 std::set<HWND> windowsAnd(HWND owner) {
   std::set<HWND> all{owner};
-  for (const ToolboxWindow* each : allWindows()) all.insert(infoOf(each).native);
+  for (const ToolboxWindow* each : allWindows()) all.insert(topLevelOf(infoOf(each).native));
   all.erase(nullptr);
   all.erase(GetDesktopWindow());
   return all;
@@ -56,7 +62,7 @@ bool isKeptOut(HWND window) {
 }  // namespace
 
 void BeginModalState(ToolboxWindow* dialog, HWND owner) {
-  std::set<HWND> keptOut = disableAllBut(nativeWindowOf(dialog), owner);
+  std::set<HWND> keptOut = disableAllBut(nativeWindowOf(dialog), topLevelOf(owner));
   states.push_back({dialog, std::move(keptOut)});
   if (!keyboardHook)
     keyboardHook = SetWindowsHookExA(WH_KEYBOARD, dialogKeyboardHook, GetModuleHandleA(nullptr), 0);
@@ -83,11 +89,12 @@ void EndMovableModalState(ToolboxWindow* dialog, HWND owner) {
   std::erase_if(states, [dialog](const ModalState& state) { return state.dialog == dialog; });
   if (states.empty()) forgetModalStates();
 
+  const HWND window = topLevelOf(owner);
   bool ownerIsBack = false;
-  for (const HWND each : windowsAnd(owner))
-    if (!isKeptOut(each) && EnableWindow(each, true) && each == owner) ownerIsBack = true;
+  for (const HWND each : windowsAnd(window))
+    if (!isKeptOut(each) && EnableWindow(each, true) && each == window) ownerIsBack = true;
   if (!ownerIsBack) return;
-  SetActiveWindow(owner);
+  SetActiveWindow(window);
   if (ToolboxWindow* record = windowOf(owner)) moveToFrontOfList(record);
 }
 

@@ -8,6 +8,7 @@
 #include "support/belongings.h"
 #include "support/compiled_resources.h"
 #include "support/dialog_user.h"
+#include "support/native_windows.h"
 #include "support/test_windows.h"
 
 namespace lumenfold {
@@ -197,6 +198,17 @@ TEST_F(Running, AFilterSwallowsCharactersAndEndsTheLoopWhenIdle) {
   EXPECT_EQ(itemText(dialog, name), "42");
 }
 
+TEST_F(Running, AFilterEndsTheLoopThoughAWindowBehindWantsAnUpdate) {
+  SetCurrentPort(behind);
+  WindowInvalidateRect(&behind->portRect);
+  int turns = 0;
+  onEvent = [&](ToolboxEvent& event, std::int16_t& item) {
+    if (event.what == nullEvent && ++turns == 5) item = cancel;
+    return turns > 20 ? throw std::runtime_error("it goes on") : false;
+  };
+  EXPECT_EQ(run(filter), Hits{cancel});
+}
+
 TEST_F(Running, ADialogStaysModalUnderAnAlertThatHasGone) {
   bool raised = false;
   onEvent = [&](ToolboxEvent&, std::int16_t&) {
@@ -208,6 +220,31 @@ TEST_F(Running, ADialogStaysModalUnderAnAlertThatHasGone) {
   user.click(pointIn(behind, {30, 30})).clickAt(dialogItem(loop)).key(VK_RETURN);
   EXPECT_EQ(run(filter), (Hits{loop, ok}));
   EXPECT_FALSE(IsWindowEnabled(behind.native()));
+}
+
+TEST_F(Running, KeepsOutTheWindowWhoseChildTheClientDrawsIn) {
+  DialogDispose(std::exchange(dialog, nullptr));
+  const platform::HWND child = platform::CreateWindowExA(
+      0, platform::paperClass(), "", platform::WS_CHILD | platform::WS_VISIBLE, 10, 10, 50, 50,
+      behind.native(), nullptr, nullptr, nullptr);
+  const auto pickColor = [] {
+    RGBTriple color{};
+    return int{PickColor({}, nullptr, &color, &color)};
+  };
+  const std::function<int()> questions[] = {[this] { return alert(200); },
+                                            [&] { return user.during(pickColor); }};
+  for (const auto& ask : questions) {
+    SCOPED_TRACE(&ask - questions);
+    ToolboxWindow* const view = AttachPortToNativeWindow(child, nullptr, attachAsClientWindow);
+    ASSERT_EQ(GetFrontWindow(), view);
+    user.wait(100).then([&] { EXPECT_FALSE(IsWindowEnabled(behind.native())); });
+    user.click(behind.closeBox()).key(VK_RETURN);
+    EXPECT_EQ(ask(), 1);
+    EXPECT_TRUE(IsWindowEnabled(behind.native()));
+    EXPECT_EQ(platform::GetActiveWindow(), behind.native());
+    EXPECT_TRUE(user.events(eventMask::mouseDown).empty());
+    DetachPortFromNativeWindow(view);
+  }
 }
 
 TEST_F(Running, AFilterMayDisposeOfItsDialog) {
