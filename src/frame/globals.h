@@ -87,10 +87,8 @@ struct PlatformGlue {
   const void* applicationInstance;
   void* frameWindow;
   void* frameMenu;
-  bool frameCreated;               // by the library
-  std::int32_t pendingMenuChoice;  // menu id × 65536 + item, until the next menu selection
+  bool frameCreated;  // by the library
   void* lastEventWindow;
-  PointVH closeClick;  // where a close command was turned into a click
 };
 PlatformGlue& platformGlue();
 

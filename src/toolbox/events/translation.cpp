@@ -9,6 +9,7 @@
 #include "toolbox/events/events.h"
 #include "toolbox/menus/native_menus.h"
 #include "toolbox/windows/application_frame.h"
+#include "toolbox/windows/command_clicks.h"
 #include "toolbox/windows/native_geometry.h"
 #include "toolbox/windows/window_list.h"
 
@@ -153,23 +154,22 @@ class Translation {
     message_.pt = unpackPoint(message_.lParam);
     ClientToScreen(message_.hwnd, &message_.pt);
     event_.where = toPoint(message_.pt);
+    forgetCommandClickAt(event_.where);
   }
 
-  /// The client finds the menu bar at the click's place, and asks for the choice.
   void chooseFromMenu() {
     const Rectangle frame = frameOnScreen(message_.hwnd);
     message_.pt = {frame.left + widthOf(frame) / 2,
                    frame.top + GetSystemMetrics(SM_CYCAPTION) + GetSystemMetrics(SM_CYMENU) / 2};
     say(mouseDownEvent, 0);
-    event_.where = toPoint(message_.pt);
-    platformGlue().pendingMenuChoice = choiceOfCommand(LOWORD(message_.wParam));
+    event_.where = addCommandClick(
+        {window_, inMenuBar, toPoint(message_.pt), choiceOfCommand(LOWORD(message_.wParam))});
   }
 
-  /// FindWindowAtPoint knows the point again.
   bool clickCloseBox() {
     const Rectangle frame = offset(frameOnScreen(message_.hwnd), 2, 2);
     say(mouseDownEvent, 0);
-    event_.where = platformGlue().closeClick = {frame.top, frame.left};
+    event_.where = addCommandClick({window_, inCloseBox, {frame.top, frame.left}});
     return !platformGlue().frameCreated || message_.hwnd != applicationFrame();
   }
 

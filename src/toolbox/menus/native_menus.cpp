@@ -13,6 +13,7 @@
 #include "toolbox/menus/menus.h"
 #include "toolbox/menus/mnemonics.h"
 #include "toolbox/windows/application_frame.h"
+#include "toolbox/windows/command_clicks.h"
 #include "toolbox/windows/window_list.h"
 #include "toolbox/windows/window_procedure.h"
 
@@ -147,11 +148,9 @@ MenuChoice findByCommandKey(std::uint16_t character) {
 
 /// The bar's own tracking starts only for a button that is still down there.
 MenuChoice selectAtPoint(PointVH point) {
-  PlatformGlue& glue = platformGlue();
-  if (glue.lastEventWindow)
-    PostMessageA(static_cast<HWND>(glue.lastEventWindow), WM_NCLBUTTONDOWN, HTMENU,
-                 MAKELONG(point.h, point.v));
-  return std::exchange(glue.pendingMenuChoice, 0);
+  if (void* const window = platformGlue().lastEventWindow)
+    PostMessageA(static_cast<HWND>(window), WM_NCLBUTTONDOWN, HTMENU, MAKELONG(point.h, point.v));
+  return takeMenuChoice(point);
 }
 
 /// A native pop-up and the hidden window that owns it, for a scope.

@@ -10,6 +10,7 @@
 #include "drawing/screen/screen_palette.h"
 #include "frame/hooks.h"
 #include "frame/memory.h"
+#include "toolbox/windows/command_clicks.h"
 #include "toolbox/windows/native_geometry.h"
 #include "toolbox/windows/window_list.h"
 #include "toolbox/windows/window_procedure.h"
@@ -105,6 +106,7 @@ void stopWindowManager() {
   destroyRecord(std::exchange(all.startupRegion, nullptr));
   destroyRecord(std::exchange(all.desktopRegion, nullptr));
   platformGlue() = {};
+  forgetCommandClicks();
   abandonUpdate();
   all.windowList = desktopRecord;
   if (desktopRecord) {

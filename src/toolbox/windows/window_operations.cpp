@@ -8,6 +8,7 @@
 #include "frame/operations.h"
 #include "frame/text.h"
 #include "toolbox/idle_operations.h"
+#include "toolbox/windows/command_clicks.h"
 #include "toolbox/windows/frame_measures.h"
 #include "toolbox/windows/window_list.h"
 #include "toolbox/windows/window_regions.h"
@@ -147,7 +148,7 @@ void zoomWindow(ToolboxWindow* window, std::int16_t part, bool update) {
              static_cast<std::int16_t>(heightOf(content)), update);
 }
 
-/// A hidden one only where no visible one lies: the quit item's click is on the hidden frame.
+/// A hidden one only where no visible one lies.
 ToolboxWindow* windowAt(PointVH point) {
   ToolboxWindow* hidden = nullptr;
   for (ToolboxWindow* each = globals().windowList; each; each = each->next) {
@@ -160,12 +161,13 @@ ToolboxWindow* windowAt(PointVH point) {
 
 std::int16_t findWindow(PointVH point, ToolboxWindow** out) {
   using namespace platform;
-  ToolboxWindow* const window = windowAt(point);
+  const CommandClick* const command = commandClickAt(point);
+  ToolboxWindow* const window = command ? command->window : windowAt(point);
   if (out) *out = window;
   if (!window) return inNoWindow;
   const HWND native = infoOf(window).native;
-  if (GetWindowLongA(native, GWL_STYLE) & WS_SYSMENU && point == platformGlue().closeClick)
-    return inCloseBox;
+  const bool hasBox = GetWindowLongA(native, GWL_STYLE) & WS_SYSMENU;
+  if (command && (command->part == inMenuBar || hasBox)) return command->part;
   return SendMessageA(native, WM_NCHITTEST, 0, MAKELONG(point.h, point.v)) == HTMENU ? inMenuBar
                                                                                      : inContent;
 }

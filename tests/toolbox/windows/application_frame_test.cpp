@@ -63,6 +63,9 @@ class Application : public testing::Test {
                 paste = pointIn(window, {60, 70});
     user.drag(edit, paste).click(file).moveTo(edit).click(cut);
     EXPECT_EQ(choices(), (Choices{menuChoice(2, 4), menuChoice(2, 1)}));
+    user.drag(edit, paste).drag(edit, cut);
+    user.finish();  // nobody asks meanwhile
+    EXPECT_EQ(choices(), (Choices{menuChoice(2, 4), menuChoice(2, 1)}));
     user.key('E', {VK_MENU}).key('P').key(VK_MENU).key(VK_DOWN).key(VK_LEFT).key(VK_RETURN);
     EXPECT_EQ(choices(), (Choices{menuChoice(2, 4), menuChoice(3, 1)}));
     user.drag(edit, copy)
@@ -118,6 +121,9 @@ TEST_F(Application, LivesFromItsFrameToItsLastWindow) {
 
   first.close();
   EXPECT_EQ(choices(), Choices{});
+  const RECT corner = second.frame();
+  const TestWindow dialog({std::int16_t(corner.top), std::int16_t(corner.left), 600, 800},
+                          windowFrame::movableDialog, asOwnerlessDialog);
   second.close();
   EXPECT_EQ(choices(), Choices{quit});
   EXPECT_EQ(DestroyApplicationFrame(), 1);

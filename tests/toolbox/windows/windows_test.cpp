@@ -5,6 +5,7 @@
 
 #include <deque>
 #include <random>
+#include <set>
 
 #include "support/compiled_resources.h"
 #include "support/native_windows.h"
@@ -204,6 +205,32 @@ TEST(Windows, AreDraggedSizedAndClosedByTheirFrames) {
   EXPECT_EQ(found, back);
   EXPECT_EQ(FindWindowAtPoint({700, 700}, &found), inNoWindow);
   EXPECT_EQ(found, nullptr);
+}
+
+TEST(Windows, AreAllNamedWhenTheDesktopIsClosed) {
+  DesktopUser user;
+  const TestWindow first({100, 100, 200, 260}), sameCorner({100, 100, 300, 360}),
+      over({60, 60, 200, 260});
+  user.events();
+  desktop::requestClose();
+  std::set<ToolboxWindow*> closed;
+  PointVH where{};
+  user.handleEvents([&](const ToolboxEvent& event) {
+    if (event.what != mouseDownEvent) return;
+    ToolboxWindow* found = nullptr;
+    EXPECT_EQ(FindWindowAtPoint(where = event.where, &found), inCloseBox);
+    EXPECT_EQ(FindWindowAtPoint(event.where, nullptr), inCloseBox) << "when it is asked again";
+    closed.insert(found);
+  });
+  EXPECT_EQ(closed, (std::set<ToolboxWindow*>{first, sameCorner, over}));
+
+  BringWindowToFront(over);
+  user.click({where.h, where.v});  // by chance
+  for (const ToolboxEvent& event : user.events(eventMask::mouseDown)) {
+    ToolboxWindow* found = nullptr;
+    EXPECT_EQ(FindWindowAtPoint(event.where, &found), inContent);
+    EXPECT_EQ(found, over);
+  }
 }
 
 TEST(Windows, StayWithinTheMousesReach) {

@@ -1,0 +1,46 @@
+#include "toolbox/windows/command_clicks.h"
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "toolbox/windows/window_list.h"
+
+namespace lumenfold {
+
+/// The oldest first. Not all are asked about: there are no more than the event queue holds.
+static std::vector<CommandClick> clicks;
+
+PointVH addCommandClick(CommandClick click) {
+  constexpr std::size_t mostClicks = 16;
+  if (click.part == inCloseBox)
+    std::erase_if(clicks, [&](const CommandClick& each) {
+      return each.part == inCloseBox && each.window == click.window;
+    });
+  while (commandClickAt(click.where)) ++click.where.h;
+  if (clicks.size() == mostClicks) clicks.erase(clicks.begin());
+  clicks.push_back(click);
+  return click.where;
+}
+
+const CommandClick* commandClickAt(PointVH where) {
+  const auto found = std::ranges::find(clicks, where, &CommandClick::where);
+  return found != clicks.end() && listedWindow(found->window) ? &*found : nullptr;
+}
+
+MenuChoice takeMenuChoice(PointVH where) {
+  std::optional<CommandClick> found;
+  for (const CommandClick& each : clicks)
+    if (each.part == inMenuBar && (!found || found->where != where)) found = each;
+  if (!found) return 0;
+  forgetCommandClickAt(found->where);
+  return found->choice;
+}
+
+void forgetCommandClickAt(PointVH where) {
+  std::erase_if(clicks, [where](const CommandClick& each) { return each.where == where; });
+}
+
+void forgetCommandClicks() { clicks.clear(); }
+
+}  // namespace lumenfold
