@@ -213,3 +213,62 @@ TEST_F(NativeWindows, FollowMenusWithinMenusAndLetTheOwnerDraw) {
   DestroyWindow(top);
   EXPECT_FALSE(IsMenu(inner));
 }
+
+namespace {
+
+HMENU contextMenu = nullptr;
+std::vector<std::int32_t> contextChoices;
+
+LRESULT openContextMenu(HWND window, std::uint32_t message, WPARAM wParam, LPARAM lParam) {
+  POINT press = unpackPoint(lParam);
+  ClientToScreen(window, &press);
+  if (message == WM_LBUTTONDOWN)
+    contextChoices.push_back(TrackPopupMenu(contextMenu, TPM_NONOTIFY | TPM_RETURNCMD, press.x - 5,
+                                            press.y - 5, 0, window, nullptr));
+  return DefWindowProcA(window, message, wParam, lParam);
+}
+
+}  // namespace
+
+TEST_F(NativeWindows, ChooseNothingByTheClickThatOpensAMenu) {
+  contextMenu = CreatePopupMenu();
+  const HMENU bar = CreateMenu();
+  for (std::uintptr_t id = 1; id <= 11; ++id) AppendMenuA(contextMenu, MF_STRING, id, "Item");
+  AppendMenuA(bar, MF_POPUP, reinterpret_cast<std::uintptr_t>(contextMenu), "&File");
+  SetMenu(top, bar);
+  SetWindowPos(top, nullptr, 96, 577, 0, 0, SWP_NOSIZE | SWP_NOZORDER);
+  const POINT title{110, 610}, near{112, 613};  // the menu has room only over its title
+  user.press(title).moveTo(near).release().key(VK_ESCAPE);
+  user.click(title).click({120, 700});
+  user.finish();
+  EXPECT_EQ(takeHeard(&MSG::wParam, {WM_COMMAND}).size(), 1u);
+
+  SetWindowLongA(top, GWL_WNDPROC, reinterpret_cast<std::intptr_t>(openContextMenu));
+  const POINT press{300, 640};
+  user.press(press).moveTo({302, 641}).release().key(VK_ESCAPE);
+  user.press(press).moveTo({302, 680}).release();
+  user.finish();
+  ASSERT_EQ(contextChoices.size(), 2u);
+  EXPECT_EQ(contextChoices[0], 0);
+  EXPECT_GT(contextChoices[1], 0);
+}
+
+TEST_F(NativeWindows, ReachAllOfAMenuThatTheScreenHasNoRoomFor) {
+  const HMENU bar = CreateMenu(), countries = CreatePopupMenu();
+  for (std::uintptr_t id = 1; id <= 249; ++id)
+    AppendMenuA(countries, MF_STRING, id, ("The Republic of Number " + std::to_string(id)).c_str());
+  AppendMenuA(bar, MF_POPUP, reinterpret_cast<std::uintptr_t>(countries), "&Country");
+  SetMenu(top, bar);
+  user.click({110, 110}).key(VK_UP).key(VK_RETURN);
+  user.click({110, 110}).key(VK_UP).key(VK_DOWN).key(VK_RETURN);
+  user.finish();
+  EXPECT_EQ(takeHeard(&MSG::wParam, {WM_COMMAND}), (std::vector<WPARAM>{249, 1}));
+
+  user.click({110, 110}).moveTo({1020, 400}).wait(3000).click({1000, 13});
+  user.click({110, 110}).moveTo({1020, 400}).wait(3000).moveTo({3, 400}).wait(3000).click({40, 13});
+  user.finish();
+  const auto chosen = takeHeard(&MSG::wParam, {WM_COMMAND});
+  ASSERT_EQ(chosen.size(), 2u);
+  EXPECT_GT(chosen[0], 200u) << "at the head of the last column";
+  EXPECT_EQ(chosen[1], 1u);
+}

@@ -9,7 +9,29 @@
 namespace lumenfold::platform {
 namespace {
 
-// ---- The windows of pop-ups
+// ---- The windows of pop-ups. One that is wider than the screen is scrolled by moving it.
+
+constexpr int scrollStrip = 14;  // at an edge of the screen behind which there is more
+
+enum class Side { none, left, right };
+
+/// Where a pop-up's strip is at a place across the screen.
+Side stripAt(const RECT& popUp, int x) {
+  const int width = GetSystemMetrics(SM_CXSCREEN);
+  if (popUp.left < 0 && x < scrollStrip) return Side::left;
+  return popUp.right > width && x >= width - scrollStrip ? Side::right : Side::none;
+}
+
+void drawStrips(HDC context, const RECT& popUp) {
+  const int right = GetSystemMetrics(SM_CXSCREEN) - scrollStrip;
+  for (const auto& [side, x, glyph] :
+       {std::tuple(Side::left, 0, look::Glyph::left), {Side::right, right, look::Glyph::right}}) {
+    if (stripAt(popUp, x) != side) continue;
+    const RECT strip{x - popUp.left, 1, x - popUp.left + scrollStrip, heightOf(popUp) - 1};
+    look::fill(context, strip, COLOR_3DLIGHT);
+    look::drawGlyph(context, strip, glyph, COLOR_MENUTEXT);
+  }
+}
 
 LRESULT popUpProcedure(HWND window, std::uint32_t message, WPARAM wParam, LPARAM lParam) {
   if (message != WM_PAINT) return DefWindowProcA(window, message, wParam, lParam);
@@ -18,6 +40,7 @@ LRESULT popUpProcedure(HWND window, std::uint32_t message, WPARAM wParam, LPARAM
   withWindow(window, [&](WindowObject& w) {
     if (const auto* menu = find<MenuObject>(reinterpret_cast<HMENU>(w.words[GWL_USERDATA])))
       drawPopUp(paint.hdc, *menu);
+    drawStrips(paint.hdc, w.frame);
   });
   EndPaint(window, &paint);
   return 0;
@@ -89,6 +112,17 @@ struct OpenMenu {
     const int index = selected();
     return index == noItem ? MenuItem{MF_SEPARATOR} : items()[static_cast<std::size_t>(index)];
   }
+  /// A column further to the left or right. False at the end.
+  bool scroll(Side side) const {
+    const RECT before = area();
+    const int column = widthOf(items().at(0).place);
+    const int x = std::clamp(before.left + (side == Side::left ? column : -column),
+                             GetSystemMetrics(SM_CXSCREEN) - widthOf(before), 0);
+    if (x == before.left) return false;
+    SetWindowPos(window, nullptr, x, before.top, 0, 0, SWP_NOSIZE | SWP_NOZORDER | SWP_NOACTIVATE);
+    InvalidateRect(window, nullptr, false);
+    return UpdateWindow(window);
+  }
   void select(int index) const {
     const auto lock = lockGdi();
     auto* object = find<MenuObject>(menu);
@@ -104,7 +138,10 @@ struct OpenMenu {
 class MenuTracker {
  public:
   MenuTracker(HWND owner, const OpenMenu& first) : grab_(owner), open_{first} {}
-  ~MenuTracker() { keepOpen(0); }
+  ~MenuTracker() {
+    KillTimer(grab_.window(), scrollTimer);
+    keepOpen(0);
+  }
   MenuTracker(const MenuTracker&) = delete;
 
   /// The id of the item chosen.
@@ -112,7 +149,10 @@ class MenuTracker {
     while (!done_) {
       const std::optional<MSG> message = grab_.next();
       if (!message) break;
-      if (!grab_.dispatchUnlessInput(*message)) obey(*message);
+      if (message->message == WM_TIMER && message->wParam == scrollTimer)
+        scrollUnderMouse();
+      else if (!grab_.dispatchUnlessInput(*message))
+        obey(*message);
     }
     return choice_;
   }
@@ -122,7 +162,7 @@ class MenuTracker {
     const bool onBar = spot && open_[spot->level].isBar;
     if (!spot || (onBar && spot->item == noItem)) return finish();
     closesOnRelease_ = onBar && open_.size() > 1 && open_[0].selected() == spot->item;
-    dropped_ = armed_ = true;
+    dropped_ = true;
     pointAt(*spot);
   }
 
@@ -147,11 +187,16 @@ class MenuTracker {
     if (index == noItem && direction < 0) index = count;
     for (int tried = 0; tried < count; ++tried) {
       index = (index + direction + count) % count;
-      if (!items[static_cast<std::size_t>(index)].isSeparator()) return select(level, index);
+      if (items[static_cast<std::size_t>(index)].isSeparator()) continue;
+      select(level, index);
+      if (!open_[level].isBar) scrollToSelected(open_[level]);
+      return;
     }
   }
 
  private:
+  static constexpr std::uintptr_t scrollTimer = 0xFFFD;
+
   struct Spot {
     std::size_t level;
     int item;
@@ -160,6 +205,8 @@ class MenuTracker {
   std::optional<Spot> spotAt(POINT point) const {
     for (std::size_t level = open_.size(); level-- > 0;) {
       if (!contains(open_[level].area(), point)) continue;
+      if (!open_[level].isBar && stripAt(open_[level].area(), point.x) != Side::none)
+        return Spot{level, noItem};
       for (int index = 0; const MenuItem& each : open_[level].items()) {
         if (contains(each.place, point) && !each.isSeparator()) return Spot{level, index};
         ++index;
@@ -213,17 +260,43 @@ class MenuTracker {
     if (dropped_ && spot.level + 1 == open_.size()) openSubmenu();
   }
 
+  /// Again and again, as long as the mouse is on a strip.
+  void scrollUnderMouse() {
+    constexpr std::uint32_t pause = 200;
+    const std::optional<Spot> spot = spotAt(mouse_);
+    const OpenMenu* const menu = spot && !open_[spot->level].isBar ? &open_[spot->level] : nullptr;
+    const Side side = menu ? stripAt(menu->area(), mouse_.x) : Side::none;
+    scrolls_ = side != Side::none && menu->scroll(side);
+    if (scrolls_)
+      SetTimer(grab_.window(), scrollTimer, pause, nullptr);
+    else
+      KillTimer(grab_.window(), scrollTimer);
+  }
+  static void scrollToSelected(const OpenMenu& menu) {
+    const auto isHiddenAt = [&menu](Side side) {
+      const RECT place = menu.selectedItem().place;
+      return stripAt(menu.area(),
+                     side == Side::left ? place.left + scrollStrip : place.right - 1) == side;
+    };
+    for (const Side side : {Side::right, Side::left})
+      while (isHiddenAt(side) && menu.scroll(side)) continue;
+  }
+
   void move(POINT point) {
-    armed_ = true;
+    if (!scrolls_) scrollUnderMouse();
     if (const std::optional<Spot> spot = spotAt(point)) return pointAt(*spot);
     if (!open_.back().isBar) select(open_.size() - 1, noItem);
   }
 
   /// A click on what can't be chosen leaves the menu open; the drag that opened it ends there.
   void release(POINT point) {
+    constexpr int steadiness = 4;  // of a hand
     const bool opening = !std::exchange(clicked_, true);
-    if (!armed_) return;
     const std::optional<Spot> spot = spotAt(point);
+    const bool inPlace =
+        std::max(std::abs(point.x - opened_.x), std::abs(point.y - opened_.y)) <= steadiness;
+    // A menu may have appeared under the mouse.
+    if (opening && inPlace && !(spot && open_[spot->level].isBar)) return;
     if (!spot || closesOnRelease_) return finish();
     pointAt(*spot);
     if (spot->level + 1 < open_.size()) return;
@@ -289,11 +362,11 @@ class MenuTracker {
 
   InputGrab grab_;
   std::vector<OpenMenu> open_;  // the outermost first
-  POINT mouse_ = unpackPoint(GetMessagePos());
+  const POINT opened_ = unpackPoint(GetMessagePos());
+  POINT mouse_ = opened_;
   bool dropped_ = !open_[0].isBar;  // selecting an item opens its menu
-  bool armed_ = false;              // the mouse has done something since the menu appeared
   bool clicked_ = false;            // the press that opened it is over
-  bool closesOnRelease_ = false, done_ = false;
+  bool closesOnRelease_ = false, scrolls_ = false, done_ = false;
   std::optional<std::uint32_t> choice_;
 };
 

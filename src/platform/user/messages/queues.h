@@ -94,6 +94,7 @@ class InputGrab {
   std::optional<MSG> nextWhilePressed() const;
   /// False for mouse and key messages, which are the caller's business.
   bool dispatchUnlessInput(const MSG& message) const;
+  HWND window() const { return window_; }
 
  private:
   HWND window_, before_;
