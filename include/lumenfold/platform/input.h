@@ -44,6 +44,11 @@ bool GetKeyboardState(std::uint8_t* keys);
 bool SetKeyboardState(const std::uint8_t* keys);
 inline constexpr std::uint8_t keyIsDown = 0x80;
 
+/// Stores the character that a key makes while the keys of the 256 bytes are down. Answers how many
+/// there are, 0 or 1. Scan code and flags don't matter.
+std::int32_t ToAscii(std::uint32_t key, std::uint32_t scanCode, const std::uint8_t* keys,
+                     std::uint16_t* out, std::uint32_t flags);
+
 /// Apart from the screen's, the measures are fixed, and equal on both axes.
 enum SystemMetric : std::int32_t {
   SM_CXSCREEN = 0,

@@ -38,11 +38,6 @@ std::uint16_t nextCommandId() {
   return last = last % highest + 1;
 }
 
-MenuChoice choiceWhere(std::uint16_t Command::*field, std::uint16_t value) {
-  const auto found = std::ranges::find(commands, value, field);
-  return value == 0 || found == commands.end() ? 0 : found->choice;
-}
-
 constexpr int logoSize = 16;
 HBITMAP logo = nullptr;
 
@@ -142,8 +137,26 @@ HMENU copyItems(HMENU from, bool isBar) {
 
 // ---- Choosing
 
-MenuChoice findByCommandKey(std::uint16_t character) {
-  return choiceWhere(&Command::character, character);
+bool canBeChosen(MenuChoice choice) {
+  const MenuHandle menu = MenuFindById(menuIdOf(choice));
+  const std::vector<MenuEntry> items = itemsOf(menu);
+  const auto number = static_cast<std::size_t>(menuItemOf(choice));
+  return isMenu(menu) && (*menu)->enableFlags & 1 && number <= items.size() &&
+         items[number - 1].enabled;
+}
+
+/// An event names a key by its code, which for letters and digits alone is the character.
+MenuChoice findByCommandKey(std::uint16_t key) {
+  std::uint8_t keys[256]{};
+  std::uint16_t plain = 0, shifted = 0;
+  ToAscii(key, 0, keys, &plain, 0);
+  keys[VK_SHIFT] = keyIsDown;
+  ToAscii(key, 0, keys, &shifted, 0);
+  for (const std::uint16_t character : {key, plain, shifted})
+    for (const Command& each : commands)
+      if (character != 0 && each.character == character && canBeChosen(each.choice))
+        return each.choice;
+  return 0;
 }
 
 /// The bar's own tracking starts only for a button that is still down there.
@@ -203,7 +216,10 @@ const OperationList nativeMenuOperations{operations};
 
 }  // namespace
 
-MenuChoice choiceOfCommand(std::uint16_t command) { return choiceWhere(&Command::id, command); }
+MenuChoice choiceOfCommand(std::uint16_t command) {
+  const auto found = std::ranges::find(commands, command, &Command::id);
+  return found == commands.end() ? 0 : found->choice;
+}
 
 void postMenuChoice(HWND window, MenuChoice choice) {
   constexpr std::uint32_t wholeBar = UINT32_MAX;

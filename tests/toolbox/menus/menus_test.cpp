@@ -131,7 +131,7 @@ TEST_F(Menus, BecomeANativeBar) {
   EXPECT_EQ(textsOf(GetSubMenu(bar, 1)), (Texts{"C&ut\tCtrl+X", "&Copy\tCtrl+C", "-",
                                                 "&Paste\tCtrl+V", "C&lear\tDel", "&R&&D"}));
   EXPECT_EQ(textsOf(GetSubMenu(bar, 2)), (Texts{"Alpha(&Y)", "&Beta"}));
-  EXPECT_EQ(MenuFindByCommandKey('V'), menuChoice(2, 4));
+  EXPECT_EQ(MenuFindByCommandKey('V'), 0);  // the menu is grey
   EXPECT_EQ(MenuFindByCommandKey('Z'), 0);
 }
 
@@ -156,6 +156,25 @@ TEST_F(Menus, ShowLettersAndSignsAsTheyWereGiven) {
             (Texts{"&\xD6len...\tCtrl+\xD6", "&Hin && Her", "&&\tCtrl+&"}));
   EXPECT_EQ(textsOf(GetSubMenu(bar, 1)), (Texts{"P&\xE2t\xE9"}));
   EXPECT_EQ(MenuFindByCommandKey(0xD6), menuChoice(128, 1));
+}
+
+TEST_F(Menus, AreChosenFromByTheKeysOfEnabledItems) {
+  const MenuHandle view = make(1, "View", "Larger/=;Smaller/-;Largest/+;Sort/S;Search/S");
+  MenuInsertIntoBar(view, 0);
+  buildBar();
+  constexpr std::uint16_t equalsKey = 0xBB, minusKey = 0xBD;
+  EXPECT_EQ(MenuFindByCommandKey(equalsKey), menuChoice(1, 1));
+  EXPECT_EQ(MenuFindByCommandKey('='), menuChoice(1, 1));
+  EXPECT_EQ(MenuFindByCommandKey(minusKey), menuChoice(1, 2));
+  EXPECT_EQ(MenuFindByCommandKey('S'), menuChoice(1, 4));
+  MenuDisableItem(view, 1);
+  MenuDisableItem(view, 4);
+  EXPECT_EQ(MenuFindByCommandKey(equalsKey), menuChoice(1, 3));
+  EXPECT_EQ(MenuFindByCommandKey('S'), menuChoice(1, 5));
+  MenuDisableItem(view, 5);
+  EXPECT_EQ(MenuFindByCommandKey('S'), 0);
+  MenuDisableItem(view, 0);
+  EXPECT_EQ(MenuFindByCommandKey(minusKey), 0);
 }
 
 TEST_F(Menus, ListTheFontsAndNothingElse) {

@@ -174,6 +174,14 @@ bool SetKeyboardState(const std::uint8_t* keys) {
   return true;
 }
 
+std::int32_t ToAscii(std::uint32_t key, std::uint32_t, const std::uint8_t* keys, std::uint16_t* out,
+                     std::uint32_t) {
+  std::bitset<256> down;
+  for (std::size_t i = 0; i < down.size(); ++i) down[i] = keys[i] & keyIsDown;
+  *out = static_cast<std::uint8_t>(characterOfKey(static_cast<int>(key), down));
+  return *out != 0;
+}
+
 bool TranslateMessage(const MSG* message) {
   if (message->message != WM_KEYDOWN && message->message != WM_SYSKEYDOWN) return false;
   const auto lock = lockGdi();
