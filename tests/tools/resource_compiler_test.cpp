@@ -62,8 +62,10 @@ TEST(ResourceCompiler, WritesEachKind) {
 }
 
 TEST(ResourceCompiler, SaysWhereAMistakeIs) {
+  std::string thirtyOneItems = "menu 5 \"\" {";
+  for (int item = 1; item <= 31; ++item) thirtyOneItems += " item \"A\" disabled";
   const struct {
-    const char* source;
+    std::string source;
     const char* message;
   } cases[] = {
       {"// fine\nstrnig 5 \"\"", "test.txt:2: there is no kind of resource called strnig"},
@@ -74,13 +76,21 @@ TEST(ResourceCompiler, SaysWhereAMistakeIs) {
       {"data 'abcd' 5 {\n 123 }", "test.txt:2: 123 is not made of pairs of hexadecimal digits"},
       {"items 5 {\n button 1 2 3 \"OK\" }", "test.txt:2: a number is missing before a text"},
       {"dialog 5 \"\" {\n size 1 }", "test.txt:2: there is no size here"},
-      {"menu 5 \"\" {\n item \"\" mark 256 }", "test.txt:2: 256 is not between 0 and 255"},
-      {"menu 5 \"\" {\n item \"\" key \"AB\"\n}", "test.txt:2: one character is wanted here"},
+      {"menu 5 \"\" {\n item \"A\" mark 256 }", "test.txt:2: 256 is not between 0 and 255"},
+      {"menu 5 \"\" {\n item \"A\" key \"AB\"\n}", "test.txt:2: one character is wanted here"},
       {"pattern 5 {\n dot }", "test.txt:2: there is no piece called dot"},
       {"alert 5 {", "test.txt:1: a word is missing before the end of the file"},
       {"component 5 {\n kind 'a' 'b' 'c'\n entry 'dlle' 9\n flags 1 }",
        "test.txt:3: there is no 'dlle' 9"},
       {"string 5 \"水\"", "test.txt:1: resources have no character 水"},
+      {"string 5 „A“", "test.txt:1: there is no sign „ here"},
+      {"menu 5 \"\" {\n item \"\" }", "test.txt:2: the item has no text"},
+      {thirtyOneItems + "\n separator item \"A\" disabled }",
+       "test.txt:2: only the first 31 items can be disabled"},
+      {"dialog 5 \"\" {\n window 1 }", "test.txt:1: the bounds are missing"},
+      {"control 5 \"\" { }", "test.txt:1: the bounds are missing"},
+      {"component 5 {\n kind 'a' 'b'\n entry \"Run\" }",
+       "test.txt:3: a code in '' is missing before entry"},
   };
   for (const auto& each : cases) {
     try {
@@ -94,7 +104,8 @@ TEST(ResourceCompiler, SaysWhereAMistakeIs) {
 
 TEST(ResourceCompiler, PutsTheForkBehindAFile) {
   const TemporaryFolder folder;
-  const auto fork = compile("string 5 named \"Greeting\" preload \"hello\"");
+  const auto fork =
+      compile("\uFEFFstring 5 named \"Greeting\" preload \"hello\"  string 6 named \"Maß\" \"\"");
   const std::string contents = "contents";
   auto file = appendFork({contents.begin(), contents.end()}, fork);
   EXPECT_EQ(appendFork(file, fork), file);  // the old one gives way
@@ -103,5 +114,6 @@ TEST(ResourceCompiler, PutsTheForkBehindAFile) {
   const Handle greeting = LoadResourceByNameInCurrentFile("STR "_4cc, CountedString("greeting"));
   ASSERT_NE(greeting, nullptr);
   EXPECT_EQ(std::memcmp(*greeting, "\5hello", 6), 0);
+  EXPECT_NE(LoadResourceByNameInCurrentFile("STR "_4cc, CountedString("Ma\xDF")), nullptr);
   CloseResourceFile(opened);
 }

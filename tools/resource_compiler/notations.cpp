@@ -16,8 +16,10 @@ using Kind = Token::Kind;
 
 struct Bounds {
   std::uint16_t sides[4] = {};  // top, left, bottom, right
+  bool areGiven = false;
   void read(SourceReader& in) {
     for (std::uint16_t& side : sides) side = in.shortNumber();
+    areGiven = true;
   }
   void write(ResourceData& data) const {
     for (const std::uint16_t side : sides) data.word(side);
@@ -57,13 +59,18 @@ bool readProperty(SourceReader& in, std::span<const Property> properties) {
   return true;
 }
 
+/// Bounds are never left out.
 void readProperties(SourceReader& in, std::initializer_list<Property> properties) {
+  const int start = in.peek().line;
   in.open();
   while (!in.skip(Kind::close)) {
     if (readProperty(in, properties)) continue;
     const int line = in.peek().line;
     in.fail("there is no " + in.word() + " here", line);
   }
+  for (const Property& each : properties)
+    if (const auto* bounds = std::get_if<Bounds*>(&each.value); bounds && !(*bounds)->areGiven)
+      in.fail("the bounds are missing", start);
 }
 
 // ---- Texts and bytes ---------------------------------------------------------------------------
@@ -337,6 +344,8 @@ void readControl(SourceReader& in, ResourceCompiler&, Resource& resource) {
   resource.data = data.take();
 }
 
+constexpr int lastItemWithBit = 31;
+
 std::uint8_t readCharacter(SourceReader& in) {
   const int line = in.peek().line;
   const std::string text = in.text();
@@ -344,14 +353,14 @@ std::uint8_t readCharacter(SourceReader& in) {
   return static_cast<std::uint8_t>(text[0]);
 }
 
-/// Answers whether the item is enabled.
-bool readMenuItem(SourceReader& in, ResourceData& items) {
+/// The number counts from 1. Answers whether the item is enabled.
+bool readMenuItem(SourceReader& in, ResourceData& items, int number) {
+  const int line = in.peek().line;
   const bool isSeparator = in.skip("separator");
-  if (!isSeparator && !in.skip("item")) {
-    const int line = in.peek().line;
-    in.fail("there is no " + in.word() + " here", line);
-  }
-  items.countedText(isSeparator ? "-" : shortText(in));
+  if (!isSeparator && !in.skip("item")) in.fail("there is no " + in.word() + " here", line);
+  const std::string text = isSeparator ? "-" : shortText(in);
+  if (text.empty()) in.fail("the item has no text", line);
+  items.countedText(text);
   std::uint8_t icon = 0, mark = 0, key = 0;
   bool isDisabled = isSeparator, styles[5] = {};
   const Property properties[] = {
@@ -360,6 +369,8 @@ bool readMenuItem(SourceReader& in, ResourceData& items) {
       {"underline", &styles[2]}, {"outline", &styles[3]}, {"shadow", &styles[4]}};
   while (readProperty(in, properties)) {
   }
+  if (isDisabled && !isSeparator && number > lastItemWithBit)
+    in.fail("only the first 31 items can be disabled", line);
   items.byte(icon);
   items.byte(key);
   items.byte(mark);
@@ -372,10 +383,10 @@ bool readMenuItem(SourceReader& in, ResourceData& items) {
 void readMenu(SourceReader& in, ResourceCompiler&, Resource& resource) {
   const std::string title = shortText(in);
   ResourceData items;
-  std::uint32_t enabled = 0xFFFFFFFF;  // bit 0 is the menu's own; items from 32 on have none
+  std::uint32_t enabled = 0xFFFFFFFF;  // bit 0 is the menu's own
   in.open();
-  for (unsigned i = 1; !in.skip(Kind::close); ++i)
-    if (!readMenuItem(in, items) && i < 32) enabled &= ~(1u << i);
+  for (int number = 1; !in.skip(Kind::close); ++number)
+    if (!readMenuItem(in, items, number) && number <= lastItemWithBit) enabled &= ~(1u << number);
   ResourceData data;
   data.word(static_cast<std::uint16_t>(resource.id));
   data.zeros(8);

@@ -8,6 +8,7 @@
 #include "notations.h"
 #include "resource_data.h"
 #include "storage/files/containers.h"
+#include "storage/native_text.h"
 #include "storage/resources/resource_map.h"
 
 namespace lumenfold::resource_compiler {
@@ -36,7 +37,8 @@ Resource readHead(SourceReader& in, const Notation& notation) {
   if (!namesType && notation.type == 0) in.fail("the type of the data is missing");
   resource.type = namesType ? in.code() : notation.type;
   resource.id = in.id();
-  if (in.skip("named")) resource.name = in.text();
+  // Names are compared as they are, so they lie there as clients write them.
+  if (in.skip("named")) resource.name = toNativeText(in.text());
   if (resource.name.size() > 255) in.fail("the name has more than 255 characters");
   for (bool found = true; found;) {
     found = false;

@@ -19,6 +19,12 @@ bool isWordCharacter(char c) {
   return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '-';
 }
 
+/// In UTF-8.
+std::size_t lengthOfCharacter(char first) {
+  const auto byte = static_cast<unsigned char>(first);
+  return byte < 0x80 ? 1 : byte < 0xE0 ? 2 : byte < 0xF0 ? 3 : 4;
+}
+
 std::string describe(const Token& token) {
   switch (token.kind) {
     case Token::Kind::word:
@@ -43,7 +49,7 @@ std::string toStoredCharacters(std::string_view utf8) {
   std::string stored;
   for (std::size_t i = 0; i < utf8.size();) {
     const auto first = static_cast<unsigned char>(utf8[i]);
-    const std::size_t length = first < 0x80 ? 1 : first < 0xE0 ? 2 : first < 0xF0 ? 3 : 4;
+    const std::size_t length = lengthOfCharacter(utf8[i]);
     if (length == 1) {
       stored += utf8[i++];
       continue;
@@ -63,6 +69,8 @@ std::string toStoredCharacters(std::string_view utf8) {
 
 SourceReader::SourceReader(std::string_view name, std::string_view source)
     : name_(name), source_(source) {
+  constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
+  if (source.starts_with(byteOrderMark)) position_ = byteOrderMark.size();
   next_ = read();
 }
 
@@ -89,7 +97,8 @@ Token SourceReader::read() {
   const std::size_t start = position_++;
   if (c == '{') return {Token::Kind::open, "{", line_};
   if (c == '}') return {Token::Kind::close, "}", line_};
-  if (!isWordCharacter(c)) fail(std::string("there is no sign ") + c, line_);
+  if (!isWordCharacter(c))
+    fail("there is no sign " + source_.substr(start, lengthOfCharacter(c)) + " here", line_);
   while (position_ < source_.size() && isWordCharacter(source_[position_])) ++position_;
   return {Token::Kind::word, source_.substr(start, position_ - start), line_};
 }
@@ -183,7 +192,10 @@ std::int64_t SourceReader::number(std::int64_t smallest, std::int64_t largest) {
 }
 
 FourCharacterCode SourceReader::code() {
-  if (!sees(Token::Kind::code)) return longNumber();
+  if (sees(Token::Kind::word) &&
+      std::string_view("-0123456789").find(next_.text[0]) != std::string_view::npos)
+    return longNumber();
+  if (!sees(Token::Kind::code)) fail("a code in '' is missing before " + describe(next_));
   if (next_.text.size() > 4) fail("a code has at most four characters");
   FourCharacterCode code = 0;
   for (std::size_t i = 0; i < 4; ++i)
