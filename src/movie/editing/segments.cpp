@@ -26,11 +26,8 @@ ErrorCode checkSpan(TimeValue time, TimeValue duration) {
 /// Whether media goes on where an edit ends, but for less than one unit of the movie.
 bool nearlyContinues(const TrackRecord& track, const EditEntry& last, TimeValue mediaTime,
                      FixedPoint rate) {
-  if (isEmpty(last) || last.rate != rate || mediaTime <= last.mediaTime) return false;
-  const FixedPoint unit =
-      multiplyDivideWide((*track.media)->header.timeScale, rate, movieOf(track).header.timeScale);
-  return std::abs(std::int64_t{mediaTime} - mediaTimeAfter(track, last, last.duration)) <
-         fixedToShortRounded(unit);
+  return !isEmpty(last) && last.rate == rate && mediaTime > last.mediaTime &&
+         MediaToMovieDuration(track.media, mediaTime - last.mediaTime, rate) == last.duration;
 }
 
 ErrorCode extendLastEdit(TrackRecord& track, TimeValue mediaEnd) {

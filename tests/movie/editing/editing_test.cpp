@@ -334,6 +334,22 @@ TEST_F(Editing, SharedSamplesKeepTheRateOfTheirEdit) {
   EXPECT_EQ(TrackGetDuration(track), 480);
 }
 
+TEST_F(Editing, WhatIsRecordedPieceByPieceLastsAsLongAsItsMedia) {
+  constexpr TimeScale scale = 1000;
+  const Track track = addVideoTrack(movie, {.frames = 0, .timeScale = scale});
+  const Media media = TrackGetMedia(track);
+  std::mt19937 random(1);
+  TimeValue inserted = 0;
+  for (int second = 0; second < 600; ++second) {
+    const TimeValue end = inserted + 985 + random() % 30;
+    MediaSetDuration(media, end);
+    ASSERT_EQ(TrackInsertMedia(track, -1, inserted, end - inserted, fixedOne), noError);
+    inserted = end;
+  }
+  EXPECT_NEAR(TrackGetDuration(track), inserted * 600.0 / scale, 1);
+  EXPECT_EQ(TrackGetEditCount(track), 1);
+}
+
 TEST_F(Editing, AHeldPictureStaysWhatItWas) {
   const TestVideo still = {.frames = 2, .frameDuration = 300}, next = {.frames = 3, .blue = 9};
   const Track held = addVideoTrack(movie, still);
