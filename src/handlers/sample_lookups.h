@@ -16,9 +16,7 @@ inline std::int32_t findOffsetInChunk(InstanceReference handler, const ChunkPlac
                                       std::int32_t sample, std::int32_t& offset) {
   offset = 0;
   if (sample == place.firstSample) return noError;
-  const std::int32_t error =
-      SampleTableGetBytes(handler, place.firstSample, sample - place.firstSample, &offset);
-  return error == badMovieAtomError ? noError : error;  // the samples before it are empty
+  return SampleTableGetBytes(handler, place.firstSample, sample - place.firstSample, &offset);
 }
 
 struct SampleLocation {

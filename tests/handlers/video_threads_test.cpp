@@ -241,6 +241,27 @@ TEST_F(Shown, WhileScrubbingAKeyFrameComesFirstAndTheWantedOneNext) {
   }
 }
 
+TEST_F(Shown, AMissedFrameLeavesTheOneBefore) {
+  const Film film(runLength);
+  addTrack(movie, videoMediaType, 600, width, height, [&](Media media) {
+    for (int i = 0; i < 12; ++i) {
+      const bool missed = i == 3 || i == 4;
+      MediaAddSample(media, TestHandle(film.frames[i]), 0, missed ? 0 : film.frames[i].size(),
+                     frameDuration, TestHandle(film.description), 1,
+                     film.isKey[i] ? 0 : sampleNotSync, nullptr);
+    }
+  });
+  for (const auto& [frame, shown] : {std::pair(3, 2), {8, 8}, {4, 2}, {0, 0}, {4, 2}}) {
+    goTo(frame * frameDuration);
+    EXPECT_EQ(film.numberOf(picture()), shown) << frame;
+    EXPECT_EQ(MovieGetTrackIdleError(movie, nullptr), noError);
+  }
+  goTo(0);
+  MovieStart(movie);
+  const std::vector<int> seen = watch(film, 490);
+  EXPECT_EQ(seen, counting(0, 2));
+}
+
 TEST_F(Shown, ATrackThatLeansAheadShowsEachFrameAnEighthOfASecondEarly) {
   for (const FourCharacterCode codec : {cinepak, jpeg}) {
     const Film film(codec);

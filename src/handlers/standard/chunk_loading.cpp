@@ -266,6 +266,7 @@ std::int32_t StandardHandler::loadChunks(std::int32_t first, std::int32_t last,
   for (std::int32_t chunk = std::max(first, 1); chunk <= last; ++chunk) {
     Handle block = nullptr;
     std::int32_t size = 0;
+    if (SampleTableGetChunk(target_, chunk, &size, nullptr) == noError && size == 0) continue;
     const bool wasThere = ChunkCacheGetBlock(target_, chunk, &block, 0) > 0;
     if (const std::int32_t error = ChunkCacheLoad(target_, chunk, &block, &size, schedule);
         error < 0)

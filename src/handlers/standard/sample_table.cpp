@@ -102,7 +102,7 @@ ErrorCode SampleTable::bytesOfSamples(std::int32_t first, std::int32_t count,
   const std::int64_t* sums = sizeSums.data();
   bytes = clampedTo32Bits(sizeSums.empty() ? std::int64_t{count} * constantSize
                                            : sums[first - 1 + count] - sums[first - 1]);
-  return bytes > 0 ? noError : badMovieAtomError;
+  return bytes >= 0 ? noError : badMovieAtomError;
 }
 
 ErrorCode SampleTable::findDescriptionChange(std::int32_t sample, std::int32_t descriptionIndex,

@@ -161,6 +161,7 @@ class VideoHandler : public PlayingHandler {
   std::int32_t loadSample(std::int32_t sample, SampleData&);
   std::int32_t readIntoScratch(const SampleLocation&);
 
+  bool isMissed(std::int32_t sample) const;
   std::int32_t sampleAt(TimeValue movieTime) const;
   TimeValue shownTime(TimeValue movieTime) const;
   bool isHiddenByOthers();

@@ -27,11 +27,18 @@ bool VideoHandler::Budget::isSpent() const {
 
 // ---- Which frame -------------------------------------------------------------------------------
 
+/// A sample without bytes stands for a frame that was missed: the one before it still shows.
+bool VideoHandler::isMissed(std::int32_t sample) const {
+  std::int32_t size = 0;
+  return SampleTableGetBytes(delegate, sample, 1, &size) == noError && size == 0;
+}
+
 /// 0 where the track has no media.
 std::int32_t VideoHandler::sampleAt(TimeValue movieTime) const {
   const TimeValue mediaTime = TrackMapToMediaTime(movieTime, track_);
   SampleTiming timing = {};
   if (mediaTime >= 0) SampleTableTimeToSample(delegate, mediaTime, &timing);
+  while (timing.sample > 0 && isMissed(timing.sample)) --timing.sample;
   return timing.sample;
 }
 
@@ -115,6 +122,7 @@ std::int32_t VideoHandler::runPass(Pass& pass) {
   const std::int32_t first = resumes ? known + 1 : pass.sync.previous;
   for (std::int32_t sample = first; sample <= pass.wanted; ++sample) {
     if (sample != first && pass.budget.isSpent()) break;  // the next idle goes on from here
+    if (isMissed(sample)) continue;
     const bool shows = pass.inBuffer ? sample == pass.wanted && pass.showsWanted : true;
     std::uint16_t flags = pass.inBuffer ? frameFlag::useBuffer : frameFlag::refuseBuffer;
     if (sample != pass.wanted) flags |= frameFlag::catchUp;

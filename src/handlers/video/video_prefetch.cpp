@@ -92,6 +92,11 @@ std::int32_t VideoHandler::queueNextFrame(bool forward) {
                         movieScale_ / std::max(mediaScale_, 1));
   const std::int32_t before =
       queue_.empty() ? std::max(currentSample_, heldSample_) : queue_.back().sample;
+  const TimeValue next = forward ? frame.end : frame.start;
+  if (isMissed(frame.sample)) {
+    cursor_ = {edit, next, cursor.wrapped, cursor.afterGap};
+    return noError;
+  }
   const bool follows = forward && before == frame.sample - 1;
   frame.needsIdle = cursor.afterGap || (!sync.isSync && !follows);
 
@@ -101,6 +106,7 @@ std::int32_t VideoHandler::queueNextFrame(bool forward) {
   if (forward && frame.sample - needed <= static_cast<std::int32_t>(queue_.capacity / 2)) {
     for (std::int32_t sample = needed; sample < frame.sample && queue_.makeRoom(keepsChunks());
          ++sample) {
+      if (isMissed(sample)) continue;
       QueuedFrame basis = frame;
       basis.sample = sample;
       basis.end = basis.displayStart = frame.start;
@@ -110,7 +116,6 @@ std::int32_t VideoHandler::queueNextFrame(bool forward) {
     }
   }
   if (!queue_.makeRoom(keepsChunks())) return frameQueueError;
-  const TimeValue next = forward ? frame.end : frame.start;
   if (const std::int32_t error = queueFrame(std::move(frame), timing.sample - sync.previous))
     return error;
   cursor_ = {edit, next, cursor.wrapped, false};

@@ -350,6 +350,34 @@ TEST_F(Editing, WhatIsRecordedPieceByPieceLastsAsLongAsItsMedia) {
   EXPECT_EQ(TrackGetEditCount(track), 1);
 }
 
+TEST_F(Editing, ASampleWithoutBytesGoesWhereverItsMovieGoes) {
+  constexpr TestVideo frame = {.frames = 1};
+  const Track track = addTrack(movie, videoMediaType, 600, 8, 6, [&](Media media) {
+    for (const std::string& bytes : {frameBytes(frame, 0), std::string(), frameBytes(frame, 1)})
+      addSamples(media, describeVideo(frame), bytes, 60);
+  });
+  const auto expectAll = [&](Movie shown) {
+    const Track copy = MovieGetTrackByIndex(shown, 1);
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(sampleAt(copy, 59), frameBytes(frame, 0));
+    EXPECT_EQ(sampleAt(copy, 60), "");
+    EXPECT_EQ(sampleAt(copy, 120), frameBytes(frame, 1));
+  };
+  EXPECT_EQ(MovieLoadRange(movie, 0, 180, 0), noError);
+  MovieSetSelection(movie, 0, 180);
+  const OwnedMovie copied(MovieCopySelection(movie)), cut(MovieCutSelection(movie));
+  expectAll(copied);
+  expectAll(cut);
+  EXPECT_EQ(MoviePaste(movie, cut), noError);
+  expectAll(movie);
+  EXPECT_EQ(TrackInsertSegment(track, addVideoTrack(other), 0, 180, 0), noError);
+  expectAll(other);
+  const TemporaryFolder folder;
+  const FileSpec spec = folder.spec("flat.mov");
+  const OwnedMovie flat(MovieFlattenToNew(movie, 0, &spec, 0, 0, createDeletingFirst));
+  expectAll(flat);
+}
+
 TEST_F(Editing, AHeldPictureStaysWhatItWas) {
   const TestVideo still = {.frames = 2, .frameDuration = 300}, next = {.frames = 3, .blue = 9};
   const Track held = addVideoTrack(movie, still);
