@@ -172,6 +172,7 @@ struct MovieDisplay {
   ScanRegion** movieBounds = nullptr;  // all tracks, in the movie's space
   ScanRegion** bounds = nullptr;       // those that show now, in the port's space
   ScanRegion** visible = nullptr;      // the same within the clip
+  bool drawn = false;                  // a turn has drawn what is visible, in this port
   ScanRegion** pendingUpdate = nullptr;
 
   RGBTriple foreColor = {}, backColor = {};

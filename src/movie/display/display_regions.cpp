@@ -241,10 +241,10 @@ ScanRegion** buildRegion(MovieRecord& movie, std::uint16_t usage, TimeValue time
   return region;
 }
 
-/// What was visible waits to be erased; what became visible since the last turn was never drawn.
+/// What was drawn waits to be erased; what became visible since the last turn never was.
 void clipDisplayRegion(MovieRecord& movie) {
   MovieDisplay& display = movie.display;
-  if (!display.pendingUpdate && hasArea(display.visible))
+  if (std::exchange(display.drawn, false) && !display.pendingUpdate && hasArea(display.visible))
     std::swap(display.pendingUpdate, display.visible);
   replaceRegion(display.visible, Region::clipped(display.bounds, display.clip));
   ScanRegion** composed = movie.composition.region;

@@ -30,7 +30,10 @@ ErrorCode setPortAndDevice(MovieRecord& movie, DrawingPort* port, GraphicsDevice
   if ((port = meantPort(port))) {
     const CurrentPortScope scope;
     SetCurrentPortAndDevice(port, device);
-    movie.port = port;
+    if (std::exchange(movie.port, port) != port) {
+      movie.display.drawn = false;
+      replaceRegion(movie.display.pendingUpdate);
+    }
     movie.device = device;
     takeBackground(movie.display, *port);
   }

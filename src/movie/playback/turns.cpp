@@ -54,6 +54,7 @@ class Turn {
     drawTracks(changedShape);
     movie_.composition.inUse = wasInUse;
     movie_.display.fullRedraw = false;
+    movie_.display.drawn = true;
     return drew_;
   }
 

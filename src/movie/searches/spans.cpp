@@ -112,7 +112,8 @@ std::int32_t firstIdleError(MovieRecord& movie, Track* troubled) {
     giveOut(troubled, track);
     return result;
   }
-  return movie.composition.needed && !movie.composition.buffer.port ? memoryFullError : noError;
+  return movie.composition.bufferWanted && !movie.composition.buffer.port ? memoryFullError
+                                                                          : noError;
 }
 
 constexpr Implementation operations[] = {

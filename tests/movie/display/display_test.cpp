@@ -95,6 +95,36 @@ TEST_F(Display, TracksComeAndGoInBothDirectionsAndWhatTheyLeaveIsErased) {
   EXPECT_EQ(afterTurn(), "....gggggg..");
 }
 
+TEST_F(Display, OnlyWhatHasBeenDrawnIsErased) {
+  addBar(0, 3, red, 0);
+  const auto moveTo = [&](std::int16_t left) {
+    const Rectangle place{0, left, 2, static_cast<std::int16_t>(left + 3)};
+    MovieSetBox(movie, &place);
+  };
+  const auto paintAll = [&] {
+    SetForegroundRGB(&green);
+    PaintRectangle(&bounds);
+  };
+  paintAll();
+  MovieUpdateDisplay(movie);
+  moveTo(2);
+  moveTo(6);
+  EXPECT_EQ(afterTurn(), "ggggggrrrggg");
+  moveTo(9);
+  EXPECT_EQ(afterTurn(), "gggggg...rrr");
+
+  DrawingPort* other = nullptr;
+  NewOffscreenWorld(&other, 32, &bounds, nullptr, nullptr, 0);
+  SetCurrentPortAndDevice(other, nullptr);
+  paintAll();
+  MovieSetPortAndDevice(movie, other, nullptr);
+  moveTo(0);
+  EXPECT_EQ(afterTurn(), "rrrggggggggg");
+  MovieSetPortAndDevice(movie, world, nullptr);
+  SetCurrentPortAndDevice(world, nullptr);
+  DisposeOffscreenWorld(other);
+}
+
 TEST_F(Display, AStoppedMovieDrawsOnlyWhatItIsAskedTo) {
   const Painter &left = painterOf(addBar(0, 3, red, 0)), &right = painterOf(addBar(5, 8, green, 0));
   int completions = 0;
@@ -358,6 +388,7 @@ TEST_F(Display, ABlendedTrackMeetsThoseBehindItOnceInABufferOnlyOnTheScreen) {
     EXPECT_EQ(painterOf(blended).port != each.port, each.buffered);
     EXPECT_EQ(painterOf(back).port, painterOf(blended).port);
     EXPECT_EQ(painterOf(front).port, each.port);
+    EXPECT_EQ(MovieGetTrackIdleError(movie, nullptr), noError);
     const int drawings = painterOf(back).drawings;
     afterTurn();
     EXPECT_EQ(painterOf(back).drawings, drawings);
