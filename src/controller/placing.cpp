@@ -48,6 +48,9 @@ void findDisplayRegion(Controller& c) {
 }
 
 void letMovieGo(Controller& c) {
+  const Display& display = c.display;
+  if (display.movieClip || display.controllerClip || display.badgeShown)
+    MovieSetDisplayClipRegion(c.movie, nullptr);
   releasePlayback(c);
   unwire(c);
   removePalette(c);

@@ -364,6 +364,7 @@ void play(Controller& c, FixedPoint rate) {
   if (!c.movie) return;
   Playback& playback = c.playback;
   if (rate == atPreferredRate) rate = preferredRate(c);
+  if (rate != 0 && !MovieIsActive(c.movie)) MovieSetActive(c.movie, true);
   const Span range = playRange(c);
   if (!playback.staysAtEnds && rate > 0 && currentTime(c) >= range.end()) goTo(c, range.start);
   if (!playback.staysAtEnds && rate < 0 && currentTime(c) <= range.start) goTo(c, range.end());

@@ -224,6 +224,11 @@ TEST_F(Player, TheChapterMenuMovesTheMovie) {
   ASSERT_EQ(chapters.all.size(), 3u);
   EXPECT_EQ(chapters.all[0].name + chapters.all[1].name, "OneTwo");
   goTo(200);
+  const Rectangle list = insideOf(controller).part(chapterList);
+  for (const int edge : {list.top + 0, list.bottom - 1}) {
+    user.press(at(270, edge)).then([&] { EXPECT_EQ(time(), 200) << "a click alone"; }).release();
+    run();
+  }
   user.press(at(270)).then([&] { EXPECT_EQ(time(), 200); });
   user.moveTo(at(270, barRow + 15)).then([&] { EXPECT_EQ(time(), 420); });
   user.moveTo(at(100, barRow + 15)).release(), run();

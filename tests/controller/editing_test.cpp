@@ -85,6 +85,23 @@ TEST_F(Editor, EditsAgreeWithAListOfFramesAndCanBeUndone) {
   }
 }
 
+TEST_F(Editor, PastesAsTheMenuSaidWhateverKeysAreHeldByThen) {
+  openForEditing();
+  select(0, 120);
+  const OwnedMovie firstTwo(MovieControllerCopy(controller));
+  for (const std::uint16_t said : {std::uint16_t{0}, shift}) {
+    select(300, 240);
+    menuText(editMenuItem::paste, said);
+    for (const std::uint16_t what : {nullEvent, applicationEvent}) {
+      const ToolboxEvent later{what, 0, 0, {}, static_cast<std::uint16_t>(shift - said)};
+      MovieControllerHandleEvent(controller, &later);
+    }
+    EXPECT_EQ(MovieControllerPaste(controller, firstTwo), noError);
+    EXPECT_EQ(menuText(editMenuItem::undo), said ? "Undo Replace" : "Undo Paste");
+    MovieControllerUndo(controller);
+  }
+}
+
 TEST_F(Editor, CopiesTheFrameThatShowsAndFollowsTheClipboard) {
   open();
   const MenuHandle menu = MenuCreate(1, CountedString("Edit"));

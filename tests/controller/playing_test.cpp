@@ -353,6 +353,20 @@ TEST_F(Player, TheBadgeStandsForAHiddenBar) {
   EXPECT_EQ(pixel(22, 38), frame);
 }
 
+TEST_F(Player, AMovieIsActivatedToPlayAndGivenBackWhole) {
+  open();
+  ScanRegion** const corner = NewEmptyRegion();
+  SetRegionToRectCoordinates(corner, 0, 0, 10, 10);
+  MovieControllerSetClip(controller, nullptr, corner);
+  DisposeRegionHandle(corner);
+  MovieSetActive(movie, false);
+  act(action::play, fixedOne), idleFor(500);
+  EXPECT_TRUE(MovieIsActive(movie));
+  EXPECT_NEAR(time(), 300, 1);
+  MovieControllerDispose(std::exchange(controller, 0));
+  EXPECT_EQ(MovieGetDisplayClipRegion(movie), nullptr);
+}
+
 class ArrivingMovie : public Player {
  protected:
   ArrivingMovie() { data.addTrack(movie); }

@@ -262,6 +262,54 @@ TEST_F(Shown, AMissedFrameLeavesTheOneBefore) {
   EXPECT_EQ(seen, counting(0, 2));
 }
 
+TEST_F(Shown, AnOlderFrameThatIsDrawnLateGivesWayAtOnce) {
+  const Film film(jpeg);
+  const Track track = film.addTo(movie);
+  moveToScreen();
+  goTo(0);
+  MovieStart(movie);
+  playFor(movie, 310, 10);
+  EXPECT_EQ(film.numberOf(picture()), 3);
+  const InstanceReference handler = TrackGetMediaHandler(track);
+  std::uint32_t answer = 0;
+  const ScaledTime time{3 * frameDuration - 1, 600, MovieGetTimeBase(movie)};
+  MediaHandlerInvalidate(handler, nullptr);
+  MediaHandlerIdle(handler, 0, &answer, 3 * frameDuration - 1, &time);
+  TaskMovies(movie, 0);
+  platform::letTimePass(0);
+  EXPECT_EQ(film.numberOf(picture()), 3);
+}
+
+TEST_F(Shown, AnotherDataReferenceShowsItsOwnData) {
+  const Film film(rawCodecType);
+  FileMovie turned(folder.spec("turned.mov"));
+  const auto add = [&](Movie to, bool backward) {
+    return addTrack(to, videoMediaType, 600, width, height, [&](Media media) {
+      for (int i = 0; i < frameCount; ++i) {
+        const std::string& frame = film.frames[backward ? frameCount - 1 - i : i];
+        MediaAddSample(media, TestHandle(frame), 0, frame.size(), frameDuration,
+                       TestHandle(film.description), 1, 0, nullptr);
+      }
+    });
+  };
+  const Media media = TrackGetMedia(add(movie, false)), other = TrackGetMedia(add(turned, true));
+  Handle reference = nullptr;
+  FourCharacterCode type = 0;
+  ASSERT_EQ(MediaGetDataRef(other, 1, &reference, &type, nullptr), noError);
+  goTo(0);
+  MovieStart(movie);
+  playFor(movie, 500);
+  MovieStop(movie);
+  EXPECT_EQ(MovieLoadRange(movie, 0, MovieGetDuration(movie), loadAndKeep), noError);
+  EXPECT_EQ(MediaSetDataRef(media, 1, reference, type), noError);
+  DestroyHandle(reference);
+  EXPECT_EQ(sampleAt(MediaGetTrack(media), 0), film.frames.back());
+  for (const int frame : {0, 5, 23}) {
+    goTo(frame * frameDuration);
+    EXPECT_EQ(film.numberOf(picture()), frameCount - 1 - frame);
+  }
+}
+
 TEST_F(Shown, ATrackThatLeansAheadShowsEachFrameAnEighthOfASecondEarly) {
   for (const FourCharacterCode codec : {cinepak, jpeg}) {
     const Film film(codec);

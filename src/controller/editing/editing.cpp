@@ -34,6 +34,11 @@ Movie atSameFrame(Movie taken, Span selection, TimeValue time) {
   return taken;
 }
 
+std::uint32_t takeModifiers(Controller& c) {
+  c.editing.namedInMenu = false;
+  return std::exchange(c.editing.modifiers, 0);
+}
+
 void noteEdit(Controller& c, EditKind kind) {
   c.editing.last = kind;
   perform(c, action::movieEdited);
@@ -98,6 +103,7 @@ std::string itemText(const Controller& c, std::int16_t item, std::uint32_t state
 std::uint32_t stateForMenu(Controller& c, std::uint32_t modifiers) {
   std::uint32_t state = 0;
   c.editing.modifiers = modifiers;
+  c.editing.namedInMenu = true;
   MovieControllerGetMenuState(c.target, &state);
   return state;
 }
@@ -189,7 +195,7 @@ void finishInsertion(Controller& c, EditKind kind, const Place& before) {
 
 std::int32_t enableEditing(Controller& c, bool enabled) {
   if (std::exchange(c.editing.enabled, enabled) == enabled) return noError;
-  c.editing.modifiers = 0;
+  takeModifiers(c);
   renewBar(c);
   return noError;
 }
@@ -221,7 +227,7 @@ Movie cutSelection(Controller& c) {
 
 std::int32_t clearSelection(Controller& c) {
   if (!c.editing.enabled) return editingNotAllowedError;
-  const EditKind kind = clearKind(std::exchange(c.editing.modifiers, 0));
+  const EditKind kind = clearKind(takeModifiers(c));
   if (!c.movie) return noError;
   const Place before(c.movie);
   const Span selection = selectionOf(c);
@@ -236,7 +242,7 @@ std::int32_t clearSelection(Controller& c) {
 
 std::int32_t paste(Controller& c, Movie source) {
   if (!c.editing.enabled) return editingNotAllowedError;
-  const std::uint32_t modifiers = std::exchange(c.editing.modifiers, 0);
+  const std::uint32_t modifiers = takeModifiers(c);
   if (!c.movie) return noError;
   const Span selection = selectionOf(c);
   if (!(modifiers & shift)) {

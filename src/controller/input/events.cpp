@@ -16,10 +16,15 @@ namespace {
 
 using namespace eventModifier;
 
+void noteModifiers(Controller& c, std::uint32_t modifiers) {
+  if (!c.editing.namedInMenu) c.editing.modifiers = modifiers;
+}
+
 bool routeMouseDown(Controller& c, const ToolboxEvent& event) {
   ToolboxWindow* window = nullptr;
   const std::int16_t part = FindWindowAtPoint(event.where, &window);
-  if (part == inMenuBar) c.editing.modifiers = event.modifiers;
+  if (part != inMenuBar) c.editing.namedInMenu = false;
+  noteModifiers(c, part == inMenuBar ? event.modifiers : 0);
   if (!window || part <= inMenuBar || part >= inCloseBox) return false;
   return MovieControllerClick(c.target, window, localIn(window, event.where), event.when,
                               event.modifiers);
@@ -132,11 +137,12 @@ PointVH mouseIn(DrawingPort* window) {
 bool isHeld(const Controller& c) { return !c.closed && IsMouseButtonDown(); }
 
 bool handleEvent(Controller& c, const ToolboxEvent* event) {
-  c.editing.modifiers = 0;
+  if (event->what == keyDownEvent) c.editing.namedInMenu = false;
+  noteModifiers(c, 0);
   switch (event->what) {
     case nullEvent: {
       const bool handled = perform(c, action::idle, event->message);
-      c.editing.modifiers = event->modifiers;
+      noteModifiers(c, event->modifiers);
       return handled;
     }
     case mouseDownEvent:

@@ -169,15 +169,18 @@ class ChapterMenu {
   PopUp window_;
 };
 
-/// The movie follows the pointer once that has left the row on which it began.
+/// The movie follows the pointer once that has left the row on which it began: that needn't be the
+/// current one where the menu had to be shifted.
 std::optional<std::size_t> chooseChapter(Controller& c, TimeValue timeAtPress) {
   const ChapterMenu menu(c);
   if (!menu.window()) return std::nullopt;
   std::optional<std::size_t> chosen = c.chapters.current;
+  std::optional<std::size_t> pointed = menu.rowUnderPointer();
   menu.drawAll(chosen);
   while (isHeld(c)) {
     if (needsUpdate(menu.window())) menu.drawAll(chosen);
-    if (const std::optional<std::size_t> row = menu.rowUnderPointer(); row != chosen) {
+    const std::optional<std::size_t> row = menu.rowUnderPointer();
+    if (std::exchange(pointed, row) != row) {
       menu.drawRow(std::exchange(chosen, row), false);
       menu.drawRow(row, true);
       goTo(c, row && *row < c.chapters.all.size() ? c.chapters.all[*row].start : timeAtPress);

@@ -307,6 +307,7 @@ extern "C" [[gnu::visibility("default")]] Word SoundComponentDispatch(
       Answers<MediaHandlerTimeChanged, &Handler::timeChanged>,
       Answers<MediaHandlerSetEnabled, &Handler::setEnabled>,
       Answers<MediaHandlerEditsChanged, &Handler::editsChanged>,
+      Answers<MediaHandlerSetDataRef, &Handler::setDataRef>,
       Answers<MediaHandlerSetPlayRange, &Handler::setPlayRange>,
       Answers<MediaHandlerSetMediaTimeScale, &Handler::setMediaTimeScale>,
       Answers<MediaHandlerSetMovieTimeScale, &Handler::setMovieTimeScale>,

@@ -67,6 +67,7 @@ class SoundHandler : public PlayingHandler {
   std::int32_t timeChanged();
   std::int32_t setEnabled(bool);
   std::int32_t editsChanged(TimeValue, TimeValue);
+  std::int32_t setDataRef(std::int16_t index, Handle, FourCharacterCode type);
   std::int32_t setPlayRange(TimeValue, TimeValue);
   std::int32_t setMediaTimeScale(TimeScale);
   std::int32_t setMovieTimeScale(TimeScale);

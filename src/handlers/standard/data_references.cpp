@@ -53,6 +53,17 @@ std::int32_t StandardHandler::getDataRef(std::int16_t index, Handle* reference,
   return reference && !*reference ? memoryFullError : noError;
 }
 
+/// Of one data reference.
+void StandardHandler::forgetChunks(std::int16_t index) {
+  for (std::int32_t chunk = 1; cache_ && table_ && chunk <= table_->chunkCount(); ++chunk) {
+    ChunkPlace place;
+    if (table_->chunkToSample(chunk, place) == noError &&
+        table_->dataReferenceOf(place.descriptionIndex) == index)
+      ChunkCacheAct(target_, chunk, chunk, chunksStopKeeping | chunksRelease | chunksReleaseLocked,
+                    nullptr, 0);
+  }
+}
+
 std::int32_t StandardHandler::setDataRef(std::int16_t index, Handle reference,
                                          FourCharacterCode type) {
   if (!reference) return invalidDataReferenceError;
@@ -61,6 +72,7 @@ std::int32_t StandardHandler::setDataRef(std::int16_t index, Handle reference,
   OwnedHandle copy = copyOfHandle(reference);
   if (!copy) return memoryFullError;
 
+  forgetChunks(index);
   const bool wasReading = entry->reading, wasWriting = entry->writing;
   entry->closeReading();
   entry->closeWriting();

@@ -188,6 +188,7 @@ class StandardHandler {
   }
   /// Null when there is no such entry, or no data handler for it.
   DataReferenceEntry* entryWithHandler(std::int16_t index);
+  void forgetChunks(std::int16_t index);
   void describeDataHandler(const DataReferenceEntry&);
   static std::int32_t giveReference(DataReferenceEntry&);
   std::int32_t openReading(std::int16_t index);

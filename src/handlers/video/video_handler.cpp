@@ -139,6 +139,14 @@ std::int32_t VideoHandler::replaceDescription(std::int32_t index, Handle descrip
   return MediaHandlerReplaceDescription(delegate, index, description);
 }
 
+/// The sequence's buffer has a picture of the old data, and the queue its bytes.
+std::int32_t VideoHandler::setDataRef(std::int16_t index, Handle reference,
+                                      FourCharacterCode type) {
+  flushQueue(false);
+  disposeSequence();
+  return MediaHandlerSetDataRef(delegate, index, reference, type);
+}
+
 bool VideoHandler::allAreSyncSamples() const {
   std::int32_t samples = 0, syncSamples = 0;
   SampleTableCountSamples(delegate, &samples);
@@ -320,6 +328,7 @@ using Table = ComponentSelectorTable<
     Answers<MediaHandlerAddSampleReference, &Handler::addSampleReference>,
     Answers<MediaHandlerAddSampleReferences, &Handler::addSampleReferences>,
     Answers<MediaHandlerReplaceDescription, &Handler::replaceDescription>,
+    Answers<MediaHandlerSetDataRef, &Handler::setDataRef>,
     Answers<MediaHandlerGetChunkSizes, &Handler::getChunkSizes>,
     Answers<MediaHandlerLoadRange, &Handler::loadRange>,
     Answers<MediaHandlerIsCompatible, &Handler::isCompatible>,

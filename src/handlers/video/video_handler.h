@@ -35,6 +35,7 @@ class VideoHandler : public PlayingHandler {
                                    TimeValue* addedDuration, std::int32_t first, std::int32_t last,
                                    SampleReferenceRecord*, std::int32_t* used);
   std::int32_t replaceDescription(std::int32_t index, Handle);
+  std::int32_t setDataRef(std::int16_t index, Handle, FourCharacterCode type);
   std::int32_t getChunkSizes(std::int32_t* preferred, std::int32_t* maximum);
   std::int32_t loadRange(TimeValue, TimeValue duration, std::int32_t flags);
   std::int32_t isCompatible(std::uint8_t*, Media, InstanceReference);

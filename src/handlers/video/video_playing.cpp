@@ -60,6 +60,9 @@ void VideoHandler::markDoneUpTo(TimeValue shown) {
   const auto frame = queue_.covering(shown);
   if (frame == queue_.end() || frame->state == QueuedFrame::inFlight) return;
   frame->state = QueuedFrame::done;
+  // One that was drawn in time, but before an older one: it has to come again.
+  for (auto later = std::next(frame); later != queue_.end(); ++later)
+    if (later->state == QueuedFrame::done) later->state = QueuedFrame::waiting;
   // Forward, the frames before it are decoded; backward, no coming frame depends on them.
   queue_.remove(queue_.begin(), frame, keepsChunks());
 }
