@@ -181,7 +181,7 @@ ErrorCode readTrack(AtomReaderCursor* cursor, MovieRecord& movie) {
 // ---- The movie ---------------------------------------------------------------------------------
 
 struct MovieReading : MovieReadContext {
-  std::optional<std::int16_t> nextTrackId = {};  // only so much of the stored one counts
+  std::optional<std::uint16_t> nextTrackId = {};  // only so much of the stored one counts
 };
 
 ErrorCode readMovieHeader(AtomReaderCursor* cursor, MovieReading& reading) {
@@ -194,7 +194,7 @@ ErrorCode readMovieHeader(AtomReaderCursor* cursor, MovieReading& reading) {
   if ((version != 0 && version != olderHeaderVersion) || header.timeScale < 1)
     return badMovieAtomError;
   cursor->layoutVersion = version == 0 ? 0 : olderAtomLayout;
-  reading.nextTrackId = static_cast<std::int16_t>(header.nextTrackId);
+  reading.nextTrackId = static_cast<std::uint16_t>(header.nextTrackId);
   reading.movie.header = header;
   return noError;
 }
@@ -221,9 +221,11 @@ void settleTrackIds(MovieRecord& movie) {
     movie.header.nextTrackId = 0;
     for (const Track track : movie.tracks) (*track)->header.id = movie.header.nextTrackId++;
   }
+  constexpr std::uint32_t largestId = 0xFFFFFFFF;  // none follows it
   for (const Track track : movie.tracks)
-    if ((*track)->header.id >= movie.header.nextTrackId)
-      movie.header.nextTrackId = (*track)->header.id + 1;
+    if (const std::uint32_t id = (*track)->header.id;
+        id >= movie.header.nextTrackId && id != largestId)
+      movie.header.nextTrackId = id + 1;
 }
 
 ErrorCode readMovie(AtomReaderCursor* cursor, Movie handle) {

@@ -114,7 +114,10 @@ ErrorCode writeTrackHeader(AtomWriter* writer, Track track) {
   if (!track) return invalidTrackError;
   dateIfChanged(**track);
   (*track)->header.editTimeScale = 0;
-  return writeConverted(writer, "tkhd"_4cc, bytesOfRecord((*track)->header), TrackHeaderSwap);
+  TrackHeader header = (*track)->header;
+  // One that its handler refused, for want of a file maybe, is off only as long as it is open.
+  if ((*track)->enableRefused && (*track)->storedEnabled) header.versionAndFlags |= trackEnabled;
+  return writeConverted(writer, "tkhd"_4cc, bytesOfRecord(header), TrackHeaderSwap);
 }
 
 ErrorCode writeLoadSettings(AtomWriter* writer, TrackLoadSettings settings) {

@@ -1,5 +1,6 @@
-// The preferences file holds the bytes of one atom container. While nobody has borrowed it, the
-// container is purgeable and is read again when it is gone.
+// The preferences file holds the bytes of one atom container, and other programs write it, too. So
+// the first who borrows the container reads the file anew, and whoever saves it puts only what has
+// changed since into what the file has by now.
 
 #include "movie/preferences/preferences.h"
 
@@ -15,6 +16,7 @@
 #include "movie/preferences/special_folders.h"
 #include "platform/system/folders.h"
 #include "storage/files/file_errors.h"
+#include "storage/files/forks.h"
 #include "storage/preference_loans.h"
 #include "storage/resources/library_resources.h"
 
@@ -29,8 +31,11 @@ constexpr FourCharacterCode fileType = "pref"_4cc, fileCreator = 0x8C6E6436;
 struct {
   bool started = false;
   AtomContainer container = nullptr;
+  OwnedHandle asStored;  // a copy of the container: what differs has been changed here
   int loans = 0;
 } preferences;
+
+bool haveSameBytes(Handle a, Handle b) { return std::ranges::equal(bytesOf(a), bytesOf(b)); }
 
 // ---- The file ----------------------------------------------------------------------------------
 
@@ -77,9 +82,56 @@ ErrorCode load(AtomContainer* out) {
     CloseFileRef(file);
   } else if (error == fileNotFoundError) {
     error = CreateFileFromSpec(&spec, fileCreator, fileType, -1);
+    if (error == fileExistsError) error = noError;  // another program was faster
   }
   if (error != noError && !isDenial(error)) return error;
   return *out ? noError : AtomContainerNew(out);
+}
+
+// ---- Saving ------------------------------------------------------------------------------------
+
+std::vector<ContainedAtom> itemsOf(AtomContainer container) {
+  const AtomTree tree(container);
+  const auto root = tree.at(rootAtom);
+  return root ? tree.childrenOf(*root) : std::vector<ContainedAtom>();
+}
+
+/// Whether two containers have an item alike.
+bool haveSameItem(AtomContainer a, AtomContainer b, const ContainedAtom& item) {
+  const auto bytesIn = [&](AtomContainer container) {
+    const auto found = AtomTree(container).child(rootAtom, item.type, item.id);
+    return found ? bytesOf(container).subspan(found->offset, found->size)
+                 : std::span<std::uint8_t>();
+  };
+  return std::ranges::equal(bytesIn(a), bytesIn(b));
+}
+
+/// Makes one of the items in `to` as it is in `from`, where it may be missing.
+ErrorCode takeOver(const ContainedAtom& item, AtomContainer from, AtomContainer to) {
+  if (const auto old = AtomTree(to).child(rootAtom, item.type, item.id))
+    if (const ErrorCode error = AtomRemove(to, old->reference())) return error;
+  const auto present = AtomTree(from).child(rootAtom, item.type, item.id);
+  if (!present) return noError;
+  OwnedHandle copy;
+  const ErrorCode error = AtomContainerCopySubtree(from, present->reference(), copy.place());
+  return error ? error : AtomInsertChildrenFrom(to, rootAtom, copy);
+}
+
+/// What has changed here since the file was read goes into what other programs have made of it.
+ErrorCode mergeInto(AtomContainer theirs, AtomContainer ours) {
+  for (const AtomContainer items : {Handle(preferences.asStored), ours})
+    for (const ContainedAtom& item : itemsOf(items))
+      if (!haveSameItem(preferences.asStored, ours, item))
+        if (const ErrorCode error = takeOver(item, ours, theirs)) return error;
+  return noError;
+}
+
+ErrorCode writeOver(FileReference file, AtomContainer container) {
+  const OwnedHandle theirs = readContainer(file);
+  if (!theirs || haveSameBytes(theirs, preferences.asStored))
+    return replaceFork(file, bytesOf(container));
+  const ErrorCode error = mergeInto(theirs, container);
+  return error ? error : replaceFork(file, bytesOf(theirs));
 }
 
 ErrorCode store(AtomContainer container) {
@@ -88,14 +140,15 @@ ErrorCode store(AtomContainer container) {
   const bool hasKeys = !AtomTree(container).childrenOf(rootAtom, accessKeysItem).empty();
   if (hasKeys && !platform::restrictToOwner(spec.path())) return lastFileError();
 
-  FileParamBlock block;
-  if (const ErrorCode error = OpenFileSpecDataFork(&spec, FilePermission::readWrite, &block.file))
-    return error;
-  std::int32_t length = GetHandleLength(container);
-  ErrorCode error = WriteFileRef(block.file, &length, *container);
-  if (error == noError) error = SetFileLength(block.file, length);
-  if (error == noError) error = FlushFileByParamBlock(&block);
-  CloseFileRef(block.file);
+  ErrorCode error = noError;
+  do {
+    FileReference file = 0;
+    error = OpenFileSpecDataFork(&spec, FilePermission::readWrite, &file);
+    if (error) return error;
+    error = writeOver(file, container);
+    CloseFileRef(file);
+  } while (error == resourceMapReadOnlyError);  // another program was faster
+  if (!error) preferences.asStored = copyOfHandle(container);
   return error;
 }
 
@@ -104,9 +157,12 @@ ErrorCode store(AtomContainer container) {
 ErrorCode borrow(AtomContainer* out) {
   if (!out || !preferences.started) return parameterError;
   *out = nullptr;
-  if (!preferences.container || !*preferences.container) {
+  const bool isGone = !preferences.container || !*preferences.container;
+  if (isGone ||
+      (preferences.loans == 0 && haveSameBytes(preferences.container, preferences.asStored))) {
     replaceHandle(preferences.container, nullptr);
     if (const ErrorCode error = load(&preferences.container)) return error;
+    preferences.asStored = copyOfHandle(preferences.container);
   }
   MarkHandleUnpurgeable(preferences.container);
   ++preferences.loans;

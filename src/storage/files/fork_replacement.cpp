@@ -7,6 +7,7 @@
 
 #include <algorithm>
 
+#include "platform/system/folders.h"
 #include "storage/files/file_errors.h"
 #include "storage/files/forks.h"
 #include "storage/files/open_forks.h"
@@ -88,8 +89,10 @@ class NewFile {
  private:
   bool create(const std::string& path) {
     file_ = platform::CreateFileA(path, FileAccess::readWrite, FileCreation::createNew);
-    if (file_ != FileHandle::none) path_ = path;
-    return isThere();
+    if (file_ == FileHandle::none) return false;
+    path_ = path;
+    platform::restrictToOwner(path);  // until it gets the rights of the file that it replaces
+    return true;
   }
 
   std::string path_;

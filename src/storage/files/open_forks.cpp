@@ -77,6 +77,17 @@ ErrorCode openFile(OpenFork& open, FilePermission permission) {
   return open.file == FileHandle::none ? lastFileError() : noError;
 }
 
+/// A fork was measured before its file was opened. Another program may have replaced that meanwhile.
+ErrorCode measureAgain(const OpenFork& open) {
+  SharedFork& fork = *open.fork;
+  if (!isWholeFile(fork.place.convention)) return noError;
+  const std::int64_t size = platform::GetFileSize(open.file);
+  if (size < 0) return lastFileError();
+  const std::lock_guard lock(fork.mutex);
+  fork.setLength(std::max<std::int64_t>(size - fork.place.range.start, 0));
+  return noError;
+}
+
 /// Takes what was written to a deferred fork to the disk; on failure no file is left behind.
 ErrorCode createWith(const std::string& path, const DeferredContents& contents, FileHandle* out) {
   const FileHandle file =
@@ -142,6 +153,7 @@ ErrorCode openFork(std::string_view name, ForkKind kind, FilePermission permissi
     }
   }
   if (error == noError) error = openFile(*open, permission);
+  if (error == noError) error = measureAgain(*open);
   if (error != noError) return error;
   *out = enter(std::move(open));
   return noError;

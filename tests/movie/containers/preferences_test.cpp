@@ -77,6 +77,49 @@ TEST_F(Preferences, ArePurgeableOnlyWhileNobodyHasThem) {
   EXPECT_EQ(itemBytes().size(), 32u);
 }
 
+TEST_F(Preferences, WhatOtherProgramsSetMeanwhileStays) {
+  const auto has = [](FourCharacterCode type) {
+    OwnedHandle copy;
+    EXPECT_EQ(PreferencesGetItem(type, copy.place()), 0);
+    return contentsOf(copy).size() > 32;
+  };
+  const auto set = [](AtomContainer in, FourCharacterCode type) {
+    EXPECT_EQ(AtomInsertChild(in, rootAtom, type, 1, 0, 4, "data", nullptr), 0);
+  };
+  const auto writeOtherwise = [&](std::initializer_list<FourCharacterCode> types) {
+    OwnedHandle container;
+    AtomContainerNew(container.place());
+    for (const FourCharacterCode type : types) set(container, type);
+    folder.write(fileName, contentsOf(container));
+  };
+  EXPECT_FALSE(has("one "_4cc));
+  writeOtherwise({"one "_4cc, "gone"_4cc});
+  EXPECT_TRUE(has("one "_4cc));
+
+  AtomContainer borrowed;
+  ASSERT_EQ(ReadPreferences(&borrowed), 0);
+  writeOtherwise({"one "_4cc, "two "_4cc});
+  set(borrowed, "own "_4cc);
+  EXPECT_EQ(WritePreferences(borrowed, true), 0);
+  EXPECT_TRUE(has("one "_4cc) && has("two "_4cc) && has("own "_4cc) && !has("gone"_4cc));
+}
+
+TEST_F(Preferences, AFullDiskLeavesThemAsTheyWere) {
+  OwnedHandle given;
+  AtomContainerNew(given.place());
+  AtomInsertChild(given, rootAtom, item, 1, 0, 4, "data", nullptr);
+  ASSERT_EQ(PreferencesSetItem(item, given), 0);
+  const std::string before = folder.read(fileName);
+  AtomInsertChild(given, rootAtom, "more"_4cc, 1, 0, 4, "more", nullptr);
+  for (int call = 1, failed = true; failed; ++call) {
+    platform::failFileCall(call, ENOSPC, true);
+    const ErrorCode error = PreferencesSetItem("more"_4cc, given);
+    failed = platform::stopFailingFileCalls();
+    EXPECT_EQ(error != noError, failed) << call;
+    EXPECT_EQ(folder.read(fileName) == before, failed) << call;
+  }
+}
+
 TEST_F(Preferences, ADamagedFileCountsAsEmpty) {
   using stored::longs;
   folder.write(fileName,

@@ -442,6 +442,25 @@ TEST_F(MovieFiles, ALostFileIsAskedForOnce) {
   }
 }
 
+TEST_F(MovieFiles, ATrackWhoseFileIsAwayIsOnAgainWhenThatIsBack) {
+  const FileSpec top = folder.spec("top.mov");
+  makeDependentMovie(true);
+  std::filesystem::rename(folder.host("a.mov"), folder.host("away"));
+  {
+    const OwnedMovie movie = openMovie(top, newMovieActive);
+    ASSERT_TRUE(movie);
+    EXPECT_FALSE(TrackIsEnabled(MovieGetTrackByIndex(movie, 1)));
+    FileReference file = 0;
+    MovieFileOpen(&top, &file, FilePermission::readWrite);
+    EXPECT_EQ(MovieFileUpdateResource(movie, file, movieInDataFork, nullptr), 0);
+    MovieFileClose(file);
+  }
+  std::filesystem::rename(folder.host("away"), folder.host("a.mov"));
+  const OwnedMovie movie = openMovie(top, newMovieActive);
+  EXPECT_TRUE(TrackIsEnabled(MovieGetTrackByIndex(movie, 1)));
+  EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, 1), 0), frameBytes({}, 0));
+}
+
 TEST_F(MovieFiles, NobodyIsAskedOnBehalfOfAMovieThatAnotherNames) {
   makeDependentMovie(false);
   std::filesystem::remove(folder.host("a.mov"));

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 
+#include <set>
+
 #include "frame/owned_handle.h"
 #include "support/plain_movie_reader.h"
 #include "support/run_length_extension.h"
@@ -210,6 +212,22 @@ TEST_F(StoredForm, OdditiesAreBorne) {
             0);
   EXPECT_EQ(TrackGetId(track(2)), 1u);  // two without an id are numbered from 0,
   EXPECT_EQ(TrackGetId(track(1)), 2u);  // and then 0 is no id
+}
+
+TEST_F(StoredForm, ANewTrackGetsAnIdThatNobodyHas) {
+  for (const std::int64_t next : {0xFFFFll, 0xFFFFFFFFll})
+    for (const std::int64_t id : {1ll, 0xFFFFll, 0xFFFFFFFFll}) {
+      SCOPED_TRACE(testing::Message() << next << ' ' << id);
+      std::string header = movieHeader();
+      header.replace(header.size() - 4, 4, longs({next}));
+      ASSERT_EQ(
+          open(atom("moov", header + atom("trak", trackHeader(1)) + atom("trak", trackHeader(id)))),
+          0);
+      std::set<std::uint32_t> ids = {1, static_cast<std::uint32_t>(id)};
+      for (int i = 0; i < 3; ++i)
+        EXPECT_TRUE(ids.insert(TrackGetId(MovieNewTrack(movie, 0, 0, 0))).second);
+      EXPECT_FALSE(ids.contains(0));
+    }
 }
 
 TEST_F(StoredForm, TheOlderLayoutHasPadBytesAndAMatteInTwoParts) {

@@ -1,0 +1,139 @@
+// Two programs with the same files: what either was told to be saved is there in the end.
+
+#include <gtest/gtest.h>
+#include <lumenfold/lumenfold.h>
+#include <spawn.h>
+#include <sys/wait.h>
+
+#include "frame/owned_handle.h"
+#include "platform/system/folders.h"
+#include "support/temporary_folder.h"
+#include "support/test_movies.h"
+
+namespace lumenfold {
+namespace {
+
+constexpr const char* folderVariable = "LUMENFOLD_SHARED_FOLDER";
+constexpr int changes = 25;
+
+/// Another process with this program, which runs one disabled test in a folder.
+class OtherProgram {
+ public:
+  OtherProgram(const std::string& test, const TemporaryFolder& folder) {
+    setenv(folderVariable, folder.host("").c_str(), true);
+    std::string filter = "--gtest_filter=OtherProgram.DISABLED_" + test;
+    std::string disabled = "--gtest_also_run_disabled_tests", name = "other";
+    char* arguments[] = {name.data(), filter.data(), disabled.data(), nullptr};
+    EXPECT_EQ(posix_spawn(&process_, "/proc/self/exe", nullptr, nullptr, arguments, environ), 0);
+  }
+  ~OtherProgram() { finish(); }
+  void finish() {
+    int status = 0;
+    if (process_) waitpid(std::exchange(process_, 0), &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+
+ private:
+  pid_t process_ = 0;
+};
+
+std::string sharedPath(const char* name) {
+  return platform::windowsPath(std::string(getenv(folderVariable)) + name);
+}
+
+// ---- Changes, told apart by who makes them -----------------------------------------------------
+
+FourCharacterCode itemOf(int who, int change) {
+  return "pr00"_4cc + static_cast<FourCharacterCode>(who << 8 | change);
+}
+
+void setPreferences(int who) {
+  for (int change = 0; change < changes; ++change) {
+    OwnedHandle given;
+    AtomContainerNew(given.place());
+    AtomInsertChild(given, rootAtom, itemOf(who, change), 1, 0, 4, "data", nullptr);
+    ASSERT_EQ(PreferencesSetItem(itemOf(who, change), given), 0);
+  }
+}
+
+/// A file that the other program has saved meanwhile must be opened anew.
+void addResources(int who) {
+  const CountedString name(sharedPath("file"));
+  for (int change = 0; change < changes; ++change)
+    for (ErrorCode error = resourceMapReadOnlyError; error;) {
+      const ResourceFileRef file = OpenResourceFileByName(name);
+      ASSERT_GT(file, 0);
+      AddResourceToCurrentFile(newHandle("data"), "TEST"_4cc,
+                               static_cast<std::int16_t>(who * 1000 + change), CountedString());
+      UpdateResourceFile(file);
+      error = LastResourceError();
+      CloseResourceFile(file);
+      ASSERT_TRUE(error == noError || error == resourceMapReadOnlyError) << error;
+    }
+}
+
+void addTrackToMovie(std::uint8_t who) {
+  const MovieClientScope client;
+  const FileSpec spec(sharedPath("a.mov"));
+  FileReference file = 0;
+  ASSERT_EQ(MovieFileOpen(&spec, &file, FilePermission::readWrite), 0);
+  const OwnedMovie movie = openMovie(spec);
+  addVideoTrack(movie, {.blue = who});
+  ASSERT_EQ(MovieFileUpdateResource(movie, file, movieInDataFork, nullptr), 0);
+  MovieFileClose(file);
+}
+
+TEST(OtherProgram, DISABLED_Changes) {
+  platform::setPreferencesFolder(getenv(folderVariable));
+  setPreferences(1);
+  addResources(1);
+}
+TEST(OtherProgram, DISABLED_AddsATrack) { addTrackToMovie(1); }
+
+// ---- Tests -------------------------------------------------------------------------------------
+
+TEST(TwoPrograms, ChangeResourcesAndPreferencesAtOnce) {
+  const TemporaryFolder folder;
+  platform::setPreferencesFolder(folder.host("").string());
+  CreateResourceFileByName(CountedString(folder.path("file")));
+  OtherProgram other("Changes", folder);
+  setPreferences(0);
+  addResources(0);
+  other.finish();
+  const ResourceFileRef file = OpenResourceFileByName(CountedString(folder.path("file")));
+  EXPECT_EQ(CountResourcesOfTypeInCurrentFile("TEST"_4cc), 2 * changes);
+  CloseResourceFile(file);
+  for (int who = 0; who < 2; ++who)
+    for (int change = 0; change < changes; ++change) {
+      OwnedHandle copy;
+      EXPECT_EQ(PreferencesGetItem(itemOf(who, change), copy.place()), 0);
+      EXPECT_GT(contentsOf(copy).size(), 32u) << who << ' ' << change;
+    }
+}
+
+TEST(TwoPrograms, ChangeAMovieFileInTurn) {
+  const MovieClientScope client;
+  const TemporaryFolder folder;
+  const FileSpec spec = folder.spec("a.mov");
+  {
+    FileMovie made(spec);
+    addVideoTrack(made);
+    made.save();
+  }
+  FileReference held = 0;  // throughout
+  ASSERT_EQ(MovieFileOpen(&spec, &held, FilePermission::readWrite), 0);
+  for (int turn = 0; turn < 2; ++turn) {
+    OtherProgram("AddsATrack", folder).finish();
+    addTrackToMovie(2);
+  }
+  MovieFileClose(held);
+  const OwnedMovie movie = openMovie(spec);
+  ASSERT_EQ(MovieGetTrackCount(movie), 5);
+  for (int track = 1; track <= 5; ++track) {
+    const std::uint8_t blue = track == 1 ? 0 : track % 2 == 0 ? 1 : 2;
+    EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, track), 540), frameBytes({.blue = blue}, 9));
+  }
+}
+
+}  // namespace
+}  // namespace lumenfold
