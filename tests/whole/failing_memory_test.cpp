@@ -6,7 +6,10 @@
 #include <lumenfold/lumenfold.h>
 
 #include "drawing/geometry/work_region.h"
+#include "frame/memory.h"
+#include "frame/owned_handle.h"
 #include "imagecompression/images.h"
+#include "storage/byte_order.h"
 #include "support/controlled_movies.h"
 #include "support/temporary_folder.h"
 
@@ -195,6 +198,44 @@ TEST(FailingMemory, AnEditIsDoneAndCanBeUndoneOrIsNot) {
         return cut ? noError : memoryFullError;
       }};
   for (const auto& edit : edits) failEachAllocation([&] { return std::make_unique<Edit>(edit); });
+}
+
+TEST(FailingMemory, ATextIsInWithAllOfItsLinesOrStaysAsItWas) {
+  const PlayerWindow window;
+  SetCurrentPort(window);
+  static const std::string old = "one\rtwo", added = [] {
+    std::string lines;
+    for (int line = 0; line < 300; ++line) lines += "x\r";
+    return lines;
+  }();
+  using Deed = void (*)(TextEditHandle);
+  struct Text {
+    const Deed deed;
+    const TextEditHandle edit;
+    Text(Deed given, bool styled)
+        : deed(given),
+          edit(styled ? TextEditStyledNew(&place, &place) : TextEditNew(&place, &place)) {
+      TextEditSetText(old.data(), static_cast<std::int32_t>(old.size()), edit);
+    }
+    ~Text() {
+      const OwnedHandle text(TextEditGetTextHandle(edit));
+      TextEditDispose(edit);
+    }
+    ErrorCode run() { return deed(edit), noError; }
+    void check(ErrorCode) {
+      const std::string_view text = charactersOf(bytesOf((*edit)->text));
+      EXPECT_TRUE(text == old || text == added || text == old + added) << text.size();
+      EXPECT_EQ((*edit)->lineStarts[(*edit)->lineCount], std::ssize(text));
+    }
+  };
+  const Deed deeds[] = {[](TextEditHandle edit) { TextEditSetText(added.data(), 600, edit); },
+                        [](TextEditHandle edit) {
+                          TextEditSetSelection(7, 7, edit);
+                          TextEditInsert(added.data(), 600, edit);
+                        }};
+  for (const Deed deed : deeds)
+    for (const bool styled : {false, true})
+      failEachAllocation([&] { return std::make_unique<Text>(deed, styled); });
 }
 
 }  // namespace

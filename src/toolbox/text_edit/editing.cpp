@@ -26,8 +26,10 @@ void putInsertionPoint(const OpenText& edit, int offset) {
 Change replace(const OpenText& edit, Span gone, std::string_view added, const Elements& styles) {
   const auto before = static_cast<std::size_t>(edit->length);
   const std::size_t length = before - gone.length() + added.size();
-  const bool hasRoom =
-      length <= before || (length <= longestText && resizeBlock(edit->text, length));
+  // A character makes one line more at most, and two words that become one another.
+  const int lines = edit->lineCount + static_cast<int>(added.size()) + 2;
+  const bool hasRoom = length <= longestText && makeRoomForLines(edit, lines) &&
+                       (length <= before || resizeBlock(edit->text, length));
   if (!hasRoom || (gone.isEmpty() && added.empty())) return {{gone.end, gone.end}};
   const Span inserted{gone.start, gone.start + static_cast<int>(added.size())};
   if (edit.isStyled()) removeRuns(edit, gone);

@@ -76,22 +76,18 @@ LineHeightEntry tallestIn(const OpenText& edit, Span span) {
   return tallest;
 }
 
-/// Line starts and heights grow together, by many at a time.
-bool makeRoomForLine(const OpenText& edit, int line) {
-  constexpr std::size_t atATime = 128, fixed = offsetof(ToolboxTextEdit, lineStarts);
-  const Handle record = asHandle(edit.handle());
-  std::size_t slots = (bytesOf(record).size() - fixed) / sizeof(std::int16_t);
-  if (line + std::size_t{1} >= slots) {
-    slots += atATime;
-    if (!resizeBlock(record, fixed + slots * sizeof(std::int16_t))) return false;
-  }
-  if (!edit.isStyled()) return true;
-  const Handle heights = asHandle((*edit->styleRecord)->lineHeights);
-  const std::size_t size = slots * sizeof(LineHeightEntry);
-  return bytesOf(heights).size() >= size || resizeBlock(heights, size);
-}
-
 }  // namespace
+
+bool makeRoomForLines(const OpenText& edit, int lines) {
+  constexpr std::size_t atATime = 128, fixed = offsetof(ToolboxTextEdit, lineStarts);
+  const std::size_t slots = (lines / atATime + 1) * atATime;  // the last line has an end, too
+  const auto growTo = [](std::size_t size, Handle block) {
+    return bytesOf(block).size() >= size || resizeBlock(block, size);
+  };
+  return growTo(fixed + slots * sizeof(std::int16_t), asHandle(edit.handle())) &&
+         (!edit.isStyled() ||
+          growTo(slots * sizeof(LineHeightEntry), asHandle((*edit->styleRecord)->lineHeights)));
+}
 
 LineRange layOutLines(const OpenText& edit, const Change& change) {
   const int oldCount = edit->lineCount;
@@ -100,7 +96,8 @@ LineRange layOutLines(const OpenText& edit, const Change& change) {
   edit->lineStarts[0] = 0;
   bool linesBelowMove = false;
   int line = first;
-  for (int begin = edit->lineStarts[line]; begin < edit->length && makeRoomForLine(edit, line);) {
+  for (int begin = edit->lineStarts[line];
+       begin < edit->length && makeRoomForLines(edit, line + 1);) {
     const int end = findLineEnd(edit, begin);
     if (end <= begin) break;
     if (edit.isStyled()) {

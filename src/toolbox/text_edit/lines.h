@@ -17,6 +17,9 @@ struct Change {
   bool reachesEnd = false;  // anything behind may have changed too
 };
 
+/// Makes line starts and heights grow, by many at a time; false without memory.
+bool makeRoomForLines(const OpenText& edit, int lines);
+
 /// Breaks the lines that the change touches; answers the first and the last that look different.
 struct LineRange {
   int first, last;

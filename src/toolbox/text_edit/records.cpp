@@ -113,7 +113,8 @@ TextEditHandle newStyled(const Rectangle* destination, const Rectangle* view) {
 void setText(const void* characters, std::int32_t length, TextEditHandle handle) {
   length = characters ? std::clamp(length, 0, longestText) : 0;
   const std::string text(length ? static_cast<const char*>(characters) : "", length);
-  if (!resizeBlock((*handle)->text, text.size())) return;
+  if (!makeRoomForLines(OpenText(handle), length) || !resizeBlock((*handle)->text, text.size()))
+    return;
   text.copy(static_cast<char*>(*(*handle)->text), text.size());
   const OpenText edit(handle);
   edit.select(length, length);
