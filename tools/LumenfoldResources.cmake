@@ -8,6 +8,7 @@ function(lumenfold_add_resources target)
     list(APPEND sources ${source})
   endforeach()
   set_property(TARGET ${target} APPEND PROPERTY LINK_DEPENDS ${sources})
+  set_property(TARGET ${target} PROPERTY ENABLE_EXPORTS ON)  # for the entries of its components
   add_custom_command(TARGET ${target} POST_BUILD VERBATIM
                      COMMAND Lumenfold::resource_compiler $<TARGET_FILE:${target}> ${sources})
 endfunction()

@@ -12,6 +12,8 @@
 namespace lumenfold::platform {
 namespace {
 
+constexpr const char* programFile = "/proc/self/exe";
+
 constinit const NativeModule* newestModule = nullptr;
 
 bool isProvided(HMODULE module) {
@@ -61,7 +63,10 @@ HMODULE LoadLibraryA(const char* name) {
     path = application.substr(0, application.rfind('\\') + 1) + path;
   }
   path = hostPath(path);
-  return path.empty() ? nullptr : fromSystem(dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL));
+  if (path.empty()) return nullptr;
+  std::error_code error;  // the running program can't be opened by its path
+  const bool isProgram = std::filesystem::equivalent(path, programFile, error);
+  return fromSystem(dlopen(isProgram ? nullptr : path.c_str(), RTLD_NOW | RTLD_LOCAL));
 }
 
 bool FreeLibrary(HMODULE module) { return isProvided(module) || dlclose(toSystem(module)) == 0; }
@@ -94,7 +99,8 @@ std::string GetModuleFileNameA(HMODULE module) {
   const link_map* map = module ? linkMapOf(module) : nullptr;
   if (module && !map) return {};
   std::error_code error;
-  const auto path = std::filesystem::canonical(module ? map->l_name : "/proc/self/exe", error);
+  const bool isProgram = !module || !*map->l_name;
+  const auto path = std::filesystem::canonical(isProgram ? programFile : map->l_name, error);
   return error ? std::string() : windowsPath(path.string());
 }
 
