@@ -61,9 +61,10 @@ bool checkUserCancel(ToolboxEvent* out) {
   if (!EventAvailableNative(eventMask::keyDown, &waiting) || !isCancel(&waiting)) return false;
   // The key may be an event by now, or still messages, which would be seen again.
   MSG message;
-  while (PeekMessageA(&message, nullptr, WM_KEYFIRST, WM_KEYLAST, PM_NOREMOVE) &&
-         translateVirtualKey(message.wParam) == waiting.message)
-    PeekMessageA(&message, nullptr, message.message, message.message, PM_REMOVE);
+  for (const std::uint32_t press : {WM_KEYDOWN, WM_CHAR})
+    while (PeekMessageA(&message, nullptr, press, press, PM_NOREMOVE) &&
+           translateVirtualKey(message.wParam) == waiting.message)
+      PeekMessageA(&message, nullptr, press, press, PM_REMOVE);
   EventGetNext(eventMask::keyDown, &taken);
   if (out) *out = waiting;
   return true;

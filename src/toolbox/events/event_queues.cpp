@@ -154,7 +154,7 @@ bool waitNext(std::uint16_t mask, ToolboxEvent* out, std::uint32_t ticks, ScanRe
   return false;
 }
 
-/// Any message of a button counts as a mouse-down, and any of a key as a key-down.
+/// Any message of a button counts as a mouse-down, and any of a key but its release as a key-down.
 bool peekNativeInput(std::uint16_t mask, ToolboxEvent* out) {
   MSG message;
   const auto waits = [&](std::uint16_t bit, std::uint32_t first, std::uint32_t last) {
@@ -162,7 +162,9 @@ bool peekNativeInput(std::uint16_t mask, ToolboxEvent* out) {
   };
   if (waits(eventMask::mouseDown, WM_LBUTTONDOWN, WM_MBUTTONDBLCLK)) {
     *out = {mouseDownEvent, 0, ticksAt(message.time), toPoint(message.pt)};
-  } else if (waits(eventMask::keyDown, WM_KEYFIRST, WM_KEYLAST)) {
+  } else if (waits(eventMask::keyDown, WM_KEYDOWN, WM_KEYDOWN) ||
+             waits(eventMask::keyDown, WM_CHAR, WM_SYSKEYDOWN) ||
+             waits(eventMask::keyDown, WM_SYSCHAR, WM_KEYLAST)) {
     *out = {keyDownEvent, translateVirtualKey(message.wParam), ticksAt(message.time),
             toPoint(message.pt)};
   } else {

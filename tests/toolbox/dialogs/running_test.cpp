@@ -425,6 +425,11 @@ TEST_F(Running, CancelKeysAreTakenOnce) {
   EXPECT_FALSE(EventCheckUserCancel(nullptr));
   EXPECT_FALSE(EventGetNext(eventMask::keyDown, &event));
   platform::desktop::releaseKey(VK_ESCAPE);
+  EXPECT_FALSE(EventCheckUserCancel(nullptr)) << "it has only been let go";
+  platform::desktop::pressKey('A');
+  platform::desktop::releaseKey('A');
+  platform::desktop::pressKey(VK_ESCAPE);
+  EXPECT_FALSE(EventCheckUserCancel(nullptr)) << "another key came first";
 }
 
 // ---- Alerts
