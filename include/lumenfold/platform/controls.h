@@ -99,7 +99,8 @@ enum : std::uint32_t {
   LB_GETCOUNT = 0x18B,
   LB_GETTOPINDEX = 0x18E,
   LB_GETSELCOUNT = 0x190,
-  LB_GETSELITEMS = 0x191,  // wParam: room; lParam: 32-bit numbers
+  LB_GETSELITEMS = 0x191,          // wParam: room; lParam: 32-bit numbers
+  LB_SETHORIZONTALEXTENT = 0x194,  // how wide the rows are: a horizontal bar scrolls by columns
   LB_SETCOLUMNWIDTH = 0x195,
   LB_SETTOPINDEX = 0x197,
   LB_GETITEMRECT = 0x198,

@@ -41,6 +41,10 @@ class ListComponent {
     boxHook_.attach(box_, this, &ListComponent::answerForBox);
     if (parent) font_ = static_cast<HFONT>(GetPortNativeFont(given.window));
     send(WM_SETFONT, toWord(font_));
+    if (given.horizontalBar) {
+      send(LB_SETCOLUMNWIDTH, given.cellSize.h);
+      send(LB_SETHORIZONTALEXTENT, given.cellSize.h * given.dataBounds.right);
+    }
     addRows(given.dataBounds.bottom, 0, list);
     setDrawing(!(given.listFlags & listFlag::drawingOff), list);
 
@@ -78,7 +82,9 @@ class ListComponent {
 
   std::int32_t setDrawing(bool draws, ListHandle) { return tellBox(WM_SETREDRAW, draws); }
   std::int32_t scroll(ListHandle list) {
-    return tellBox(LB_SETTOPINDEX, (*list)->visibleCells.top);
+    const Rectangle wanted = (*list)->visibleCells;
+    send(WM_HSCROLL, MAKELONG(SB_THUMBPOSITION, wanted.left));
+    return tellBox(LB_SETTOPINDEX, wanted.top);
   }
   std::int32_t enable(bool enabled) {
     EnableWindow(box_, enabled);
@@ -87,6 +93,7 @@ class ListComponent {
 
   std::int32_t redrawRow(std::int16_t row, ListHandle) {
     const RECT area = areaOf(row);
+    if (area.bottom <= 0 || area.top >= clientAreaOf(box_).bottom) return noError;
     InvalidateRect(box_, &area, true);
     UpdateWindow(box_);
     return noError;
@@ -106,7 +113,8 @@ class ListComponent {
     const int top = send(LB_GETTOPINDEX), count = rowCount(), height = clientAreaOf(box_).bottom;
     int bottom = top;
     while (bottom < count && areaOf(bottom).top < height) ++bottom;
-    *out = rectangleOf(top, 0, bottom, 1);
+    const int left = -areaOf(top).left / std::max<int>((*list_)->cellSize.h, 1);
+    *out = rectangleOf(top, left, bottom, left + 1);
     return noError;
   }
 
@@ -150,11 +158,10 @@ class ListComponent {
   // ---- The frame: the box asks for rows, and tells of its selection
 
   Answer answerForFrame(const ChildMessage& m) {
-    constexpr int edges = 6;
     const std::uint16_t code = HIWORD(m.wParam);
     if (m.number == WM_MEASUREITEM) {
       m.record<MEASUREITEMSTRUCT>().itemHeight =
-          std::min<int>((*list_)->cellSize.v, clientAreaOf(frame_).bottom - edges);
+          std::min<int>((*list_)->cellSize.v, clientAreaOf(frame_).bottom - listEdges);
       return 1;
     }
     if (m.number == WM_DRAWITEM) {
@@ -281,7 +288,8 @@ class ListComponent {
     int row = send(LB_GETTOPINDEX);
     while (row < rowCount() && areaOf(row).bottom <= point.y) ++row;
     if (row == rowCount()) return {};
-    const ListCell cell = cellAt(row, point.x / std::max<int>((*list_)->cellSize.h, 1));
+    const ListCell cell =
+        cellAt(row, (point.x - areaOf(row).left) / std::max<int>((*list_)->cellSize.h, 1));
     if (Cells(list_).length(cell) == 0) return 0;
 
     ListCell before = Cells(list_).first();

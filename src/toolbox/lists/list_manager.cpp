@@ -290,11 +290,20 @@ void listScrollToSelection(ListHandle list) {
   if (!list) return;
   ListCell cell = Cells(list).first();
   if (!listGetSelectedCell(1, &cell, list)) return;
-  const Rectangle visible = visibleCellsOf(list);
-  if (isInside(cell, rectangleOf(visible.top, visible.left, visible.bottom + 1, visible.right + 1)))
-    return;
-  listScroll(cell.h - visible.left, cell.v - visible.top, list);
-  tell(list, ListViewScroll);
+  const auto showsWhole = [](int at, int first, int room, int size) {
+    return at >= first && at < first + std::max((room - listEdges) / size, 1);
+  };
+  const Rectangle visible = visibleCellsOf(list), view = (*list)->view;
+  const PointVH size = (*list)->cellSize;
+  const bool rowShows = showsWhole(cell.v, visible.top, heightOf(view), size.v);
+  const bool columnShows =
+      !(*list)->horizontalBar || showsWhole(cell.h, visible.left, widthOf(view), size.h);
+  if (rowShows && columnShows) return;
+  (*list)->visibleCells =
+      movedTo(visible, columnShows ? visible.left : cell.h, rowShows ? visible.top : cell.v);
+  tell(list, ListViewScroll);  // as far as there is something to scroll to
+  const Rectangle reached = visibleCellsOf(list);
+  (*list)->visibleCells = reached;
 }
 
 void listSetDrawingMode(bool draws, ListHandle list) {

@@ -8,6 +8,9 @@ namespace lumenfold {
 /// At start-up and shut-down: their records go with the heap, their instances with the components.
 void forgetLists();
 
+/// What the list box's edges take off the view's width and height.
+inline constexpr int listEdges = 6;
+
 /// Null when it has none.
 ListNotifyProc notifyProcOf(ListHandle list);
 

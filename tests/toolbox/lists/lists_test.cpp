@@ -174,6 +174,69 @@ TEST_F(Lists, AreSelectedByMouseAndKeys) {
   EXPECT_EQ(sheet.pixel(150, 30), sheet.shown(COLOR_HIGHLIGHT));
 }
 
+TEST_F(Lists, BringTheSelectionWhollyIntoView) {
+  makeFilled(30, 1);
+  ListCell selected{};
+  for (const std::int16_t row : {5, 6, 4, 29, 23, 0, 7, 12, 28}) {
+    ListSelectCell(false, selected, list);
+    ListSelectCell(true, selected = {row, 0}, list);
+    ListScrollToSelection(list);
+    RECT area{}, client{};
+    const HWND box = GetWindow(GetWindow(sheet.native(), GW_CHILD), GW_CHILD);
+    GetClientRect(box, &client);
+    SendMessageA(box, LB_GETITEMRECT, row, toWord(&area));
+    EXPECT_TRUE(area.top >= 0 && area.bottom <= client.bottom) << row;
+  }
+}
+
+TEST_F(Lists, ScrollSidewaysToColumnsThatDontFit) {
+  constexpr Rectangle bounds{0, 0, 3, 5};
+  list = ListCreate(&view, &bounds, {18, 60}, textCells, sheet, true, false, true, true);
+  for (std::int16_t column = 0; column < bounds.right; ++column)
+    set({0, column}, "Cell " + std::to_string(column));
+  const POINT rightArrow = sheet.at(190, 127), leftArrow = sheet.at(30, 127);
+  user.click(line(0, 50));
+  user.finish();
+  EXPECT_EQ(selection(), std::vector{0});
+  const std::vector<std::uint32_t> first = sheet.pixels(view);
+  user.click(rightArrow).click(rightArrow).click(rightArrow).click(line(0, 50 + 60));
+  user.finish();
+  EXPECT_EQ(selection(), std::vector{4});
+  Rectangle area{};
+  ListCellRect(&area, {0, 4}, list);
+  EXPECT_EQ(area, (Rectangle{20, 80, 38, 140}));
+  EXPECT_EQ(sheet.pixel(136, 24), sheet.shown(COLOR_HIGHLIGHT));
+  user.click(leftArrow).click(leftArrow).click(leftArrow).click(line(0, 50));
+  user.finish();
+  EXPECT_TRUE(sheet.pixels(view) == first);
+  ListSelectCell(false, {0, 0}, list);
+  ListSelectCell(true, {2, 4}, list);
+  ListScrollToSelection(list);
+  ListCellRect(&area, {2, 4}, list);
+  EXPECT_TRUE(area.left >= view.left && area.right <= view.right);
+}
+
+TEST_F(Lists, DrawOnlyWhatShowsAndHasChanged) {
+  static int drawn;
+  make({0, 0, 0, 1});
+  ListSetDefinition(
+      [](std::int16_t message, bool, const Rectangle*, ListCell, std::int16_t, std::int16_t,
+         ListHandle) {
+        drawn += message == listMessage::drawCell;
+        return 0;
+      },
+      list);
+  drawn = 0;
+  constexpr std::int16_t rows = 500, rowsInView = 6;
+  for (std::int16_t row = 0; row < rows; ++row) set({ListAddRows(1, row, list), 0}, "x");
+  EXPECT_LE(drawn, rowsInView * rowsInView);
+  dispatchMessages();
+  drawn = 0;
+  for (std::int16_t row = 0; row < rows; ++row) ListSelectCell(true, {row, 0}, list);
+  EXPECT_EQ(drawn, rowsInView);
+  EXPECT_EQ(std::ssize(selection()), rows);
+}
+
 TEST_F(Lists, WithColumnsSelectSingleCells) {
   makeFilled(30, 3);
   ListClearCell({2, 1}, list);

@@ -71,8 +71,8 @@ void Control::eraseGround(HDC context, const RECT& area) const {
            brush ? reinterpret_cast<HBRUSH>(brush) : GetSysColorBrush(COLOR_BTNFACE));
 }
 
-void Control::repaint() const {
-  InvalidateRect(window_, nullptr, false);
+void Control::repaint(const RECT* area) const {
+  InvalidateRect(window_, area, false);
   if (!painting_) UpdateWindow(window_);
 }
 

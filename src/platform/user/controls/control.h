@@ -58,8 +58,8 @@ class Control {
   void eraseGround(HDC context, const RECT& area) const;
   SystemColor textColor(SystemColor usual) const { return isEnabled() ? usual : COLOR_GRAYTEXT; }
 
-  /// Paints at once, unless that is going on.
-  void repaint() const;
+  /// Paints at once, unless that is going on. Null: all of it.
+  void repaint(const RECT* area = nullptr) const;
   void notify(std::uint16_t code) const;
 
  private:

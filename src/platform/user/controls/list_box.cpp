@@ -46,6 +46,9 @@ LRESULT ListBox::answer(const Message& message) {
     case WM_SIZE:
       rowsChanged();
       break;
+    case WM_HSCROLL:
+      if (LOWORD(message.wParam) == SB_THUMBPOSITION) scrollToColumn(HIWORD(message.wParam));
+      break;
     case WM_NCPAINT:
     case WM_ENABLE:
       drawBars();
@@ -98,7 +101,8 @@ std::optional<LRESULT> ListBox::answerAboutRows(const Message& message) {
       if (has(row)) scrollToLine(row / rowsInLine());
       return has(row) ? 0 : -1;
     case LB_SETCOLUMNWIDTH:
-      columnWidth_ = std::max(row, 1);
+    case LB_SETHORIZONTALEXTENT:
+      (message.number == LB_SETCOLUMNWIDTH ? columnWidth_ : rowsWidth_) = std::max(row, 1);
       rowsChanged();
       return 0;
   }
@@ -125,6 +129,7 @@ int ListBox::remove(int row) {
 /// Many rows may come or go in one go: they are painted later.
 void ListBox::rowsChanged() {
   topLine_ = std::min(topLine_, lastTopLine());
+  leftColumn_ = std::min(leftColumn_, lastLeftColumn());
   if (draws_) InvalidateRect(window(), nullptr, false);
 }
 
@@ -140,7 +145,9 @@ int ListBox::lastTopLine() const {
 
 RECT ListBox::areaOf(int row) const {
   const int line = row / rowsInLine() - topLine_;
-  if (!hasColumns()) return moved({0, 0, client().right, rowHeight_}, 0, line * rowHeight_);
+  if (!hasColumns())
+    return moved({0, 0, std::max(client().right, rowsWidth_), rowHeight_},
+                 -leftColumn_ * columnWidth_, line * rowHeight_);
   return moved({0, 0, columnWidth_, rowHeight_}, line * columnWidth_,
                row % rowsInLine() * rowHeight_);
 }
@@ -158,6 +165,16 @@ void ListBox::scrollToLine(int line) {
   if (std::exchange(topLine_, line) != line) show();
 }
 
+int ListBox::lastLeftColumn() const {
+  const int hidden = hasColumns() ? 0 : std::max(rowsWidth_ - client().right, 0);
+  return (hidden + columnWidth_ - 1) / columnWidth_;
+}
+
+void ListBox::scrollToColumn(int column) {
+  column = std::clamp(column, 0, lastLeftColumn());
+  if (std::exchange(leftColumn_, column) != column) show();
+}
+
 void ListBox::reveal(int row) {
   const int line = row / rowsInLine();
   topLine_ = std::clamp(topLine_, line - linesInView() + 1, line);
@@ -165,14 +182,11 @@ void ListBox::reveal(int row) {
 
 Bar ListBox::barOf(bool vertical) const {
   const FrameParts parts = withWindow(window(), partsOf);
-  const bool scrolls = vertical != hasColumns();
-  return {vertical ? parts.verticalBar : parts.horizontalBar,
-          vertical,
-          0,
-          scrolls ? lastTopLine() : 0,
-          scrolls ? topLine_ : 0,
-          linesInView(),
-          isEnabled()};
+  const RECT& area = vertical ? parts.verticalBar : parts.horizontalBar;
+  if (vertical != hasColumns())
+    return {area, vertical, 0, lastTopLine(), topLine_, linesInView(), isEnabled()};
+  const int columns = std::max(client().right / columnWidth_, 1);
+  return {area, vertical, 0, vertical ? 0 : lastLeftColumn(), leftColumn_, columns, isEnabled()};
 }
 
 void ListBox::drawBars() const {
@@ -183,9 +197,12 @@ bool ListBox::trackBarAt(POINT point) {
   const LRESULT part =
       withWindow(window(), [point](WindowObject& w) { return hitTestFrame(w, point); });
   if (part != HTVSCROLL && part != HTHSCROLL) return false;
-  const auto scroll = [this](std::uint16_t code, int position) {
-    const int page = std::max(linesInView() - 1, 1), steps[] = {-1, 1, -page, page};
-    if (code != SB_ENDSCROLL) scrollToLine(code <= SB_PAGEDOWN ? topLine_ + steps[code] : position);
+  const bool byLines = (part == HTVSCROLL) != hasColumns();
+  const auto scroll = [this, byLines, part](std::uint16_t code, int position) {
+    const Bar bar = barOf(part == HTVSCROLL);
+    const int page = std::max(bar.page - 1, 1), steps[] = {-1, 1, -page, page};
+    const int wanted = code <= SB_PAGEDOWN ? bar.position + steps[code] : position;
+    if (code != SB_ENDSCROLL) byLines ? scrollToLine(wanted) : scrollToColumn(wanted);
   };
   trackBar(
       window(), point, [&] { return barOf(part == HTVSCROLL); }, scroll);
@@ -232,6 +249,12 @@ void ListBox::show() const {
   if (draws_) repaint();
 }
 
+void ListBox::showRow(int row) const {
+  if (!draws_ || !has(row)) return;
+  const RECT area = areaOf(row), shown = intersect(area, client());
+  if (!isEmpty(shown)) repaint(&shown);
+}
+
 // ---- The selection
 
 std::optional<LRESULT> ListBox::answerAboutSelection(const Message& message) {
@@ -250,8 +273,14 @@ std::optional<LRESULT> ListBox::answerAboutSelection(const Message& message) {
       if (!selectsSeveral() || (which != -1 && !has(which))) return -1;
       for (Row& each : which == -1 ? std::span(rows_) : std::span(&rows_[which], 1))
         each.selected = message.wParam != 0;
-      if (message.wParam != 0 && which != -1) focusRow_ = anchor_ = which;
-      show();
+      if (which == -1) {
+        show();
+        return 0;
+      }
+      const int focusBefore = focusRow_;
+      if (message.wParam != 0) focusRow_ = anchor_ = which;
+      if (hasFocus() && focusBefore != focusRow_) showRow(focusBefore);
+      showRow(which);
       return 0;
     }
     case LB_GETSELCOUNT:

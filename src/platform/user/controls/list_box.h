@@ -42,6 +42,9 @@ class ListBox : public Control {
   int lastTopLine() const;
   RECT areaOf(int row) const;
   void scrollToLine(int line);
+  /// Where rows are wider than the box.
+  int lastLeftColumn() const;
+  void scrollToColumn(int column);
   void reveal(int row);
   Bar barOf(bool vertical) const;
   void drawBars() const;
@@ -49,6 +52,7 @@ class ListBox : public Control {
   void measureRows();
   void paint(HDC context) override;
   void show() const;
+  void showRow(int row) const;
 
   void selectOnly(int from, int to);
   void moveTo(int row, bool extends);
@@ -60,6 +64,7 @@ class ListBox : public Control {
   std::function<void(DRAWITEMSTRUCT&)> drawRow_;
   int rowHeight_ = 16, columnWidth_ = 100;
   int topLine_ = 0;
+  int rowsWidth_ = 0, leftColumn_ = 0;
   int focusRow_ = -1, anchor_ = -1;
   bool draws_ = true;
 };
