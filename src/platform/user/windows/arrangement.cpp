@@ -175,11 +175,13 @@ bool keepOrRestoreCovered(WindowObject& window, const Placing& before, const Pla
 
 using ShownParts = std::map<const WindowObject*, Region>;
 
-ShownParts shownParts() {
+/// Within an area of the screen.
+ShownParts shownParts(const Region& area) {
   ShownParts parts;
-  Region rest(desktopWindow().frame);
+  const RECT box = area.box();
+  Region rest = area & Region(desktopWindow().frame);
   for (const WindowObject* each : desktopWindow().children) {
-    if (!each->has(WS_VISIBLE)) continue;
+    if (!each->has(WS_VISIBLE) || isEmpty(intersect(each->frame, box))) continue;
     parts[each] = rest & Region(each->frame);
     rest = rest - parts[each];
   }
@@ -192,13 +194,23 @@ std::ptrdiff_t placeAmongSiblings(const WindowObject& window) {
   return std::ranges::find(siblings, &window) - siblings.begin();
 }
 
+/// Of all windows that change their order with this one.
+Region framesOfFamily(const WindowObject& owner) {
+  Region frames(owner.frame);
+  for (const WindowObject* each : owner.parent->children)
+    if (each->owner == owner.hwnd()) frames = frames | framesOfFamily(*each);
+  return frames;
+}
+
 /// Changes a window's place, size, order, frame or visibility. What showed of a top-level window
 /// moves along; children lie over each other, so they are painted anew.
 template <typename Change>
-void rearrange(WindowObject& window, Change change) {
+void rearrange(WindowObject& window, const RECT& newFrame, Change change) {
   const Placing before(window);
   const std::ptrdiff_t placeBefore = placeAmongSiblings(window);
-  ShownParts showed = window.isTopLevel() ? shownParts() : ShownParts();
+  const Region affected =
+      window.isTopLevel() ? framesOfFamily(window) | Region(newFrame) : Region();
+  ShownParts showed = shownParts(affected);
   change();
   layOutFrame(window);
   ++screen().arrangement;
@@ -212,7 +224,7 @@ void rearrange(WindowObject& window, Change change) {
   const bool restored = keepOrRestoreCovered(window, before, after);
   showed[&window] = carryPixels(window, before, after);
   Region exposed;
-  for (const auto& [each, shows] : shownParts()) exposed = exposed | (shows - showed[each]);
+  for (const auto& [each, shows] : shownParts(affected)) exposed = exposed | (shows - showed[each]);
   exposeOnDesktop(exposed, restored);
 }
 
@@ -231,8 +243,9 @@ void complete(WINDOWPOS& wish, const RECT& frame) {
 void carryOut(WindowObject& window, WINDOWPOS& wish) {
   complete(wish, window.frame);
   const SIZE clientBefore{widthOf(window.client), heightOf(window.client)};
-  rearrange(window, [&] {
-    window.frame = {wish.x, wish.y, wish.x + std::max(wish.cx, 0), wish.y + std::max(wish.cy, 0)};
+  const RECT frame{wish.x, wish.y, wish.x + std::max(wish.cx, 0), wish.y + std::max(wish.cy, 0)};
+  rearrange(window, frame, [&] {
+    window.frame = frame;
     if (!(wish.flags & SWP_NOZORDER)) reorder(window, wish.hwndInsertAfter);
     if (wish.flags & SWP_SHOWWINDOW && !window.ending) window.style |= WS_VISIBLE;
     if (wish.flags & SWP_HIDEWINDOW) window.style &= ~WS_VISIBLE;
