@@ -27,6 +27,9 @@ void startGlobalBlock() {
   block.dialogStep = nullptr;
   block.windowList = nullptr;
   std::memset(block.keyMap, 0, sizeof block.keyMap);  // no key is held
+  block.auxiliaryShield = {};
+  block.screenState = 0;
+  block.menuBarHeight = 0;
 }
 
 namespace {

@@ -16,6 +16,11 @@ TEST(Globals, StartWithTheirValuesOrAllOnes) {
   EXPECT_EQ(GetClientWordGlobal(), -1);
   EXPECT_EQ(globals().depth32Mode, 0xFF);
   EXPECT_EQ(globals().keyMap[7], 0);
+  EXPECT_EQ(GetScreenStateByteGlobal(), 0);
+  EXPECT_EQ(GetMenuBarHeightGlobal(), 0);
+  Rectangle shield{1, 2, 3, 4};
+  GetShieldAuxRectGlobal(&shield);
+  EXPECT_EQ(shield, Rectangle{});
 
   SetClientWordGlobal(-300);
   EXPECT_EQ(GetClientWordGlobal(), -300);

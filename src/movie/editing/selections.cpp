@@ -17,6 +17,7 @@
 #include "movie/core/record_operations.h"
 #include "movie/editing/movie_segments.h"
 #include "movie/editing/progress.h"
+#include "toolbox/clipboard/clipboard.h"
 
 namespace lumenfold {
 namespace {
@@ -119,9 +120,11 @@ ErrorCode putOnScrap(MovieRecord& movie, std::uint32_t flags) {
   const OwnedHandle atom(AllocateHandle(0));
   if (!atom) return memoryFullError;
   if (const ErrorCode error = writeMovieToHandle(movie.self, atom, nullptr)) return error;
-  if (!(flags & scrapKeepsOtherTypes)) ScrapClear();
-  const LockedHandle locked(atom);
-  return static_cast<ErrorCode>(ScrapPutData(GetHandleLength(atom), movieResourceType, *atom));
+  const ScrapItem item{movieResourceType, bytesOf(atom)};
+  if (flags & scrapKeepsOtherTypes)
+    return static_cast<ErrorCode>(putScrapItems({&item, 1}, OtherScrap::stays));
+  ScrapClear();
+  return static_cast<ErrorCode>(putScrapItems({&item, 1}));
 }
 
 Movie newFromScrap(std::uint32_t flags) {

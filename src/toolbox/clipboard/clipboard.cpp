@@ -91,7 +91,7 @@ const OperationList clipboardOperations{operations};
 
 }  // namespace
 
-std::int32_t putScrapItems(std::span<const ScrapItem> items) {
+std::int32_t putScrapItems(std::span<const ScrapItem> items, OtherScrap others) {
   std::vector<std::pair<std::uint32_t, Block>> blocks;
   for (const ScrapItem& item : items) {
     blocks.emplace_back(formatOf(item.type), blockWith(item.data));
@@ -100,7 +100,7 @@ std::int32_t putScrapItems(std::span<const ScrapItem> items) {
   }
   const OpenedClipboard clipboard;
   if (!clipboard) return clipboardError;
-  platform::EmptyClipboard();
+  if (others == OtherScrap::goes) platform::EmptyClipboard();
   for (auto& [format, block] : blocks) platform::SetClipboardData(format, block.release());
   return noError;
 }

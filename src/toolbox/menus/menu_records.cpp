@@ -8,6 +8,8 @@
 #include <lumenfold/resources.h>
 #include <lumenfold/text_drawing.h>
 
+#include <set>
+
 #include "drawing/text/fonts.h"
 #include "frame/memory.h"
 #include "frame/text.h"
@@ -123,9 +125,10 @@ void appendItems(MenuHandle menu, ConstCountedText definition) {
 
 void addResourceNames(MenuHandle menu, FourCharacterCode type) {
   if (type != "FONT"_4cc) return;
-  for (std::int16_t number = 1; const FontEntry& font : fontList())
-    insertItem(menu, {font.nativeName},
-               static_cast<std::size_t>(std::min(number++, countItems(menu))));
+  std::set<std::string> added;  // several fonts may stand for one native one
+  for (const FontEntry& font : fontList())
+    if (added.insert(font.nativeName).second)
+      insertItem(menu, {font.nativeName}, std::min<std::size_t>(added.size(), countItems(menu)));
 }
 
 // ---- Menus

@@ -531,8 +531,12 @@ TEST_F(Editing, AMovieGoesThroughTheClipboardUnchanged) {
   addBoth(made, model, 1, 9, 0);
   MovieDeleteSegment(made, 3, 9);
   model.remove(3, 9);
-  ASSERT_EQ(MoviePutOnScrap(made, 0), 0);
-  expectSame(OwnedMovie(MovieNewFromScrap(0)), model);
+  for (const std::uint32_t flags : {scrapKeepsOtherTypes, 0u}) {
+    ScrapPutData(4, "TEXT"_4cc, "Text");
+    ASSERT_EQ(MoviePutOnScrap(made, flags), 0);
+    expectSame(OwnedMovie(MovieNewFromScrap(0)), model);
+    EXPECT_EQ(ScrapGetData(nullptr, "TEXT"_4cc, nullptr), flags ? 4 : 0);
+  }
 }
 
 TEST_F(Editing, SamplesThatOnlyTheirDataHandlerHasGoAlongWhereverTheirMovieGoes) {

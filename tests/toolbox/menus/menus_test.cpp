@@ -183,7 +183,8 @@ TEST_F(Menus, ListTheFontsAndNothingElse) {
   EXPECT_EQ(MenuCountItems(menu), 0);
   MenuAddResourceNames(menu, "FONT"_4cc);
   const Texts names = textsOf(menu);
-  EXPECT_EQ(std::ranges::count(names, "Liberation Mono"), 1);
+  for (const char* name : {"Liberation Mono", "System", "MS Sans Serif"})
+    EXPECT_EQ(std::ranges::count(names, name), 1) << name;
 }
 
 TEST_F(Menus, PopUpAndAnswerTheItemChosen) {
