@@ -88,6 +88,29 @@ TEST(RawImages, TwoColorsOfAWorldsOwnComeBack) {
   }
 }
 
+TEST(RawImages, ManyColorsOfAWorldsOwnKeepTheirIndices) {
+  std::mt19937 random(7);
+  const Rectangle bounds = sized(33, 21);
+  for (const int depth : {2, 4, 8}) {
+    ColorLookupTable** const colors = plain::randomColors(random, depth);
+    const World source(depth, bounds, colors), shown(depth, bounds, colors);
+    const auto indicesOf = [size = shown.pixels().rowBytes * bounds.bottom](const World& world) {
+      return Bytes(world.pixels().base, world.pixels().base + size);
+    };
+    source.pixels().fill(random);
+    for (const std::uint32_t quality : {normalQuality, losslessQuality}) {
+      DescribedImage image(rawCodecType, depth, 0, 0);
+      ASSERT_EQ(compress(source, image, quality), noError);
+      for (const std::int16_t mode : {sourceCopy, ditherCopy}) {
+        fillBytes(shown, 0);
+        ShownImage(image, shown.port(), identityMatrix, mode, nullptr, quality).draw();
+        EXPECT_EQ(indicesOf(shown), indicesOf(source)) << depth << ", " << quality << ", " << mode;
+      }
+    }
+    DisposeColorTable(colors);
+  }
+}
+
 TEST(RawImages, IndicesBecomeTheirColorsInEveryFormat) {
   std::mt19937 random(2);
   const World source(8, sized(9, 4));

@@ -160,6 +160,13 @@ IndexColors colorsOfIndices(const PixelMapDescriptor& map) {
   return colors;
 }
 
+bool haveSameColors(const PixelMapDescriptor& a, const PixelMapDescriptor& b) {
+  const IndexColors first = colorsOfIndices(a), second = colorsOfIndices(b);
+  return !first.namePaletteEntries && !second.namePaletteEntries &&
+         std::ranges::equal(first.entries, second.entries, {}, &ColorEntry::color,
+                            &ColorEntry::color);
+}
+
 IndexTable packedColorsOfIndices(const PixelMapDescriptor& map, int colorBits) {
   IndexTable packed{};
   if (!map.isIndexed()) return packed;

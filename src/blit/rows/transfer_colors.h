@@ -33,6 +33,8 @@ struct IndexColors {
   bool namePaletteEntries;
 };
 IndexColors colorsOfIndices(const PixelMapDescriptor& map);
+/// Whether an index of one map shows the same in another of its depth.
+bool haveSameColors(const PixelMapDescriptor& a, const PixelMapDescriptor& b);
 
 /// The same as x-5-5-5 or x-8-8-8.
 IndexTable packedColorsOfIndices(const PixelMapDescriptor& map, int colorBits);

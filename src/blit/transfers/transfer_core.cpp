@@ -81,11 +81,11 @@ bool needsTranslation(EngineContext& c) {
     if (oneBit) c.colorize = true;
     return !oneBit;
   }
-  const bool sameColors = seedOf(c.srcMap.colorTable) == seedOf(c.dstMap.colorTable);
-  if (oneBit)
-    return !sameColors || (seedOf(c.srcMap.colorTable) != blackAndWhiteSeed && c.colorize);
+  const bool sameTable = seedOf(c.srcMap.colorTable) == seedOf(c.dstMap.colorTable);
+  if (oneBit) return !sameTable || (seedOf(c.srcMap.colorTable) != blackAndWhiteSeed && c.colorize);
   const std::int32_t mode = withoutDither(c.mode);
-  return mode == notSourceCopy || (mode == sourceCopy && c.colorize) || !sameColors;
+  return mode == notSourceCopy || (mode == sourceCopy && c.colorize) ||
+         !(sameTable || haveSameColors(c.srcMap, c.dstMap));
 }
 
 /// Dithering is dropped where it would change nothing. Answers whether the bit is still set.
