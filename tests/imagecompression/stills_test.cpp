@@ -206,6 +206,27 @@ TEST(Stills, AMattePicksPixelsAndNeverBlends) {
   EXPECT_EQ(picked[2], 0);
 }
 
+TEST(Stills, EachRowOfAMatteLiesOnItsOwnRowOfTheImage) {
+  for (const int height : {1, 2, 3, 24, 41}) {
+    const TestImage image(8, height, 0x305070);
+    const Still still(image, rawCodecType);
+    const plain::World matte(32, image.bounds()), world(32, image.bounds());
+    const Playing playing(still.description);
+    SequenceSetMask(playing.sequence, mapOf(matte), nullptr);
+    for (const int seed : {1, 2}) {  // the client needn't say that its matte has changed
+      const auto isBlack = [=](int y) { return noiseAt(0, y, seed) % 2 != 0; };
+      storeImage(paintedImage(8, height, [&](int, int y) { return isBlack(y) ? 0 : 0xFFFFFF; }),
+                 **mapOf(matte));
+      EraseRectangle(&world.pixels().bounds);
+      ASSERT_EQ(playing.show(still.data), noError);
+      EXPECT_EQ(
+          imageOf(world),
+          paintedImage(8, height, [&](int, int y) { return isBlack(y) ? 0x305070u : 0xFFFFFFu; }))
+          << height;
+    }
+  }
+}
+
 TEST(Stills, AMatteOfAHugeImageNeedsNoMemoryOfThatSize) {
   const Still still(TestImage(60, 40, 0x102030), rawCodecType);
   const ImageWorld matte(32, 60, 40);

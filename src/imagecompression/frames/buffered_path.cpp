@@ -176,8 +176,8 @@ bool sparesTransparentPixels(const Frame& frame) {
          !frame.clip && mapOf(*sequence.buffer.world).pixelSize == 32;
 }
 
-/// The codec leaves what its image doesn't reach as it was, transparent: the corners around a turned
-/// one, and where the other bands of a mirrored one show.
+/// The codec leaves what its image doesn't reach as it was, transparent: the corners around a
+/// turned one, and where the other bands of a mirrored one show.
 ErrorCode findTurnedPixels(Frame& frame, const CodecDecompressParams& params) {
   IntermediateBuffer& buffer = frame.sequence.buffer;
   const bool fillsBuffer = params.matrixClass < linearKind &&
@@ -284,8 +284,13 @@ ErrorCode transferPlainly(Frame& frame, const Band& band) {
   setDrawingError(noError);
   if (frame.matte) {
     const Rectangle matteRect = matteRectOf(sequence, band);
-    TransferThroughMask(&buffer, frame.matte, &frame.destination.map(), &band.inBuffer, &matteRect,
-                        &band.destination, mode, region, detour.procedure);
+    if (detour.procedure) {
+      TransferThroughMask(&buffer, frame.matte, &frame.destination.map(), &band.inBuffer,
+                          &matteRect, &band.destination, mode, region, detour.procedure);
+    } else {
+      transferThroughMatte(frame.sequence.buffer.matte, *frame.matte, matteRect, buffer,
+                           band.inBuffer, frame.destination.map(), band.destination, mode, region);
+    }
     return drawingError();
   }
   if (sequence.accuracy <= normalQuality) mode |= normalAccuracyMode;

@@ -105,6 +105,20 @@ struct BufferShape {
 };
 
 /// What a decompressor decodes into, or a compressor's source is converted into.
+/// A matte in black and white, at the size at which it shows.
+struct DitheredMatte {
+  struct Source {
+    Rectangle bounds, part;
+    std::int32_t rowBytes;
+    FourCharacterCode format;
+    std::uint32_t colorSeed;
+    friend bool operator==(const Source&, const Source&) = default;
+  };
+  Source source{};
+  std::vector<std::uint8_t> pixels;  // of the source, which may change unannounced
+  OwnedWorld bits;
+};
+
 struct IntermediateBuffer {
   DrawingPort* world = nullptr;
   InstanceReference maker = 0;  // the codec that disposes of it, if any
@@ -118,6 +132,7 @@ struct IntermediateBuffer {
   OwnedRecord<ScanRegion> changedPixels;  // by the last frame, when the codec has marked them
   /// Of the destination, where a turned image shows; from the top, as one region can't hold all.
   std::vector<OwnedRecord<ScanRegion>> turnedPixels;
+  DitheredMatte matte;
 };
 
 struct CompressionState {

@@ -77,23 +77,36 @@ Rectangle ditheringBounds(const PixelMap& matte, const Rectangle& matteRect, con
   return rectOfSize(std::clamp(widthOf(own), 1, widest), std::clamp(heightOf(own), 1, tallest));
 }
 
+/// Null without memory.
+const BitmapRecord* bitsOf(DitheredMatte& dithered, const PixelMap& matte, const Rectangle& part,
+                           const Rectangle& bounds) {
+  const DitheredMatte::Source source{matte.bounds, part, matte.bytesPerRow(), formatOf(matte),
+                                     colorSeedOf(matte.colorTable)};
+  const std::span pixels(
+      matte.base, isOnScreen(&matte) ? 0 : std::size_t(source.rowBytes) * heightOf(matte.bounds));
+  if (dithered.bits && dithered.bits->portRect == bounds && dithered.source == source &&
+      !pixels.empty() && std::ranges::equal(pixels, dithered.pixels))
+    return &dithered.bits->bitmap;
+  ErrorCode error;
+  dithered = {source, {pixels.begin(), pixels.end()}, newWorld(1, bounds, nullptr, error)};
+  if (!dithered.bits) return nullptr;
+  if (copyIntoWorld(&matte, part, dithered.bits.get(), bounds, ditherCopy) != noError)
+    copyIntoWorld(&matte, part, dithered.bits.get(), bounds, sourceCopy);
+  return &dithered.bits->bitmap;
+}
+
 void transferThroughMask(const PixelMap* source, const PixelMap* matte, const PixelMap* destination,
                          const Rectangle* from, const Rectangle* matteRect, const Rectangle* to,
                          std::int16_t mode, ScanRegion** clip, BitsProc procedure) {
-  Rectangle dithered = *matteRect;
-  if (heightOf(dithered) > 1) --dithered.bottom;
-  const Rectangle bounds = ditheringBounds(*matte, dithered, *to);
-  if (procedure && toWord(procedure) != -1) {
-    const auto region = regionOfMatte(matte, dithered, bounds, *to, clip);
-    setDrawingError(noError);
-    return procedure(source, from, to, mode, region ? region.get() : clip);
+  if (!procedure || toWord(procedure) == -1) {
+    DitheredMatte once;
+    return transferThroughMatte(once, LockedPixels(*matte).map(), *matteRect, *source, *from,
+                                *destination, *to, mode, clip);
   }
-  ErrorCode error;
-  const OwnedWorld mask = newWorld(1, bounds, nullptr, error);
-  if (!mask) return;
-  if (copyIntoWorld(matte, dithered, mask.get(), bounds, ditherCopy) != noError)
-    copyIntoWorld(matte, *matteRect, mask.get(), bounds, sourceCopy);
-  CopyDeepMaskedBits(source, &mask->bitmap, destination, from, &bounds, to, mode, clip);
+  const Rectangle bounds = ditheringBounds(*matte, *matteRect, *to);
+  const auto region = regionOfMatte(matte, *matteRect, bounds, *to, clip);
+  setDrawingError(noError);
+  procedure(source, from, to, mode, region ? region.get() : clip);
 }
 
 ErrorCode mapRegionThroughMatrix(const TransformMatrix* matrix, ScanRegion** region) {
@@ -191,6 +204,15 @@ OwnedRecord<ScanRegion> regionOfMatte(const BitmapRecord* matte, const Rectangle
     return region;
   }
   return nullptr;
+}
+
+void transferThroughMatte(DitheredMatte& dithered, const PixelMap& matte,
+                          const Rectangle& matteRect, const PixelMap& source, const Rectangle& from,
+                          const PixelMap& destination, const Rectangle& to, std::int16_t mode,
+                          ScanRegion** clip) {
+  const Rectangle bounds = ditheringBounds(matte, matteRect, to);
+  if (const BitmapRecord* const mask = bitsOf(dithered, matte, matteRect, bounds))
+    CopyDeepMaskedBits(&source, mask, &destination, &from, &bounds, &to, mode, clip);
 }
 
 }  // namespace lumenfold

@@ -14,6 +14,7 @@
 namespace lumenfold {
 
 class SourcePixels;
+struct DitheredMatte;
 
 // ---- Modes -------------------------------------------------------------------------------------
 
@@ -102,5 +103,11 @@ std::vector<OwnedRecord<ScanRegion>> regionsOfTurnedImage(const SourcePixels& pi
 OwnedRecord<ScanRegion> regionOfMatte(const BitmapRecord* matte, const Rectangle& matteRect,
                                       const Rectangle& size, const Rectangle& destination,
                                       ScanRegion** clip);
+
+/// Like TransferThroughMask. The matte is dithered again when it has changed.
+void transferThroughMatte(DitheredMatte& dithered, const PixelMap& matte,
+                          const Rectangle& matteRect, const PixelMap& source, const Rectangle& from,
+                          const PixelMap& destination, const Rectangle& to, std::int16_t mode,
+                          ScanRegion** clip);
 
 }  // namespace lumenfold
