@@ -70,6 +70,24 @@ void RowPainter::combineWords(int row, ColumnSpan span, std::uint32_t* words) {
   operator_.combine(operator_.constants, words, destinationWords_.data(), count);
 }
 
+/// The operand's colour and those that stay keep their indices: the nearest may be others.
+void RowPainter::combineWithOperand(std::uint32_t* values, std::size_t count) {
+  const std::vector<std::uint32_t> indices(destinationValues_.begin(),
+                                           destinationValues_.begin() + count);
+  std::uint32_t* const colors = destinationValues_.data();
+  translateIndices(lookup_, colors, count);
+  operator_.combine(operator_.constants, values, colors, count);
+  std::vector<std::uint32_t> combined(values, values + count);
+  toIndex_(lookup_, values, count);
+  for (std::size_t i = 0; i < count; ++i) {
+    if (combined[i] == colors[i]) {
+      values[i] = indices[i];
+    } else if (combined[i] == operator_.constants.a) {
+      values[i] = *operator_.operandIndex;
+    }
+  }
+}
+
 /// The values become canonical words of the destination, in destinationWords_.
 void RowPainter::combinePixels(int row, ColumnSpan span, std::uint32_t* values) {
   const int first = grid_.wordOf(span.left);
@@ -79,10 +97,15 @@ void RowPainter::combinePixels(int row, ColumnSpan span, std::uint32_t* values) 
   destination_.read(row - top_, first, words, destinationWords_.data());
   unpackPixels(grid_.depthShift, destinationWords_.data(), firstPixel, count,
                destinationValues_.data());
-  const bool onColors = operator_.unit == WorkingUnit::colors;
-  if (onColors) translateIndices(lookup_, destinationValues_.data(), count);
-  operator_.combine(operator_.constants, values, destinationValues_.data(), count);
-  if (onColors) toIndex_(lookup_, values, count);
+  if (operator_.unit != WorkingUnit::colors) {
+    operator_.combine(operator_.constants, values, destinationValues_.data(), count);
+  } else if (!operator_.operandIndex) {
+    translateIndices(lookup_, destinationValues_.data(), count);
+    operator_.combine(operator_.constants, values, destinationValues_.data(), count);
+    toIndex_(lookup_, values, count);
+  } else {
+    combineWithOperand(values, count);
+  }
   packPixels(grid_.depthShift, values, count, firstPixel, destinationWords_.data());
 }
 

@@ -59,6 +59,7 @@ class RowPainter {
  private:
   void combineWords(int row, ColumnSpan span, std::uint32_t* words);
   void combinePixels(int row, ColumnSpan span, std::uint32_t* values);
+  void combineWithOperand(std::uint32_t* values, std::size_t count);
   void store(int row, ColumnSpan span, const std::uint32_t* words) const;
 
   PixelRows destination_;

@@ -27,18 +27,10 @@ constexpr U32 equal(const Constants& k, U32 s, U32 d) { return k.mask ^ s ^ d; }
 constexpr U32 inverted(const Constants& k, U32 s, U32) { return k.mask ^ s; }
 constexpr U32 eitherInverted(const Constants& k, U32 s, U32 d) { return (k.mask ^ s) | d; }
 constexpr U32 bothInverted(const Constants& k, U32 s, U32 d) { return (k.mask ^ s) & d; }
-constexpr U32 neither(const Constants& k, U32 s, U32 d) { return (k.mask ^ s) & ~d; }
-constexpr U32 sourceOnly(const Constants&, U32 s, U32 d) { return s & ~d; }
 constexpr U32 bitsWhereSet(const Constants& k, U32 s, U32 d) {
   return ((k.mask ^ s) & (d ^ k.a)) ^ k.a;
 }
-constexpr U32 bitsWhereSetInvert(const Constants& k, U32 s, U32 d) {
-  return ((k.mask ^ s) & ~(d ^ k.a)) ^ k.a;
-}
 constexpr U32 bitsWhereClear(const Constants& k, U32 s, U32 d) { return ((d ^ k.a) & s) ^ k.a; }
-constexpr U32 bitsWhereClearInvert(const Constants& k, U32 s, U32 d) {
-  return (~(k.a ^ d) & s) ^ k.a;
-}
 
 // Arithmetic operators, component by component
 template <auto Component>
@@ -107,33 +99,31 @@ struct BooleanMode {
   Operand a = Operand::none;
 };
 
-// Black is 0 in direct pixels and all ones in indexed ones. The two copying modes (0 and 4) have no
-// operator of their own for one-bit sources.
-constexpr BooleanMode directModes[8] = {
+// Black is 0 in direct pixels and in the colours that indices show, and 1 in pixels of one bit. The
+// two copying modes (0 and 4) have no operator of their own for one-bit sources.
+constexpr BooleanMode colorModes[8] = {
     {nullptr, nullptr, combineRow<twoColors>, Operand::foreground},
     {combineRow<both>, combineRow<fillWhereClear>, combineRow<bitsWhereClear>, Operand::foreground},
     {combineRow<equal>, combineRow<equal>, combineRow<equal>},
-    {combineRow<eitherInverted>, combineRow<fillWhereClear>, combineRow<bitsWhereClearInvert>,
+    {combineRow<eitherInverted>, combineRow<fillWhereClear>, combineRow<bitsWhereClear>,
      Operand::background},
     {combineRow<inverted>, combineRow<inverted>, combineRow<twoColors>, Operand::background},
     {combineRow<bothInverted>, combineRow<fillWhereSet>, combineRow<bitsWhereSet>,
      Operand::foreground},
     {combineRow<exclusive>, combineRow<exclusive>, combineRow<exclusive>},
-    {combineRow<either>, combineRow<fillWhereSet>, combineRow<bitsWhereSetInvert>,
-     Operand::background},
+    {combineRow<either>, combineRow<fillWhereSet>, combineRow<bitsWhereSet>, Operand::background},
 };
-constexpr BooleanMode indexedModes[8] = {
+constexpr BooleanMode bitModes[8] = {
     {nullptr, nullptr, combineRow<twoColors>, Operand::background},
     {combineRow<either>, combineRow<fillWhereSet>, combineRow<bitsWhereSet>, Operand::foreground},
     {combineRow<exclusive>, combineRow<exclusive>, combineRow<exclusive>},
-    {combineRow<neither>, combineRow<fillWhereSet>, combineRow<bitsWhereSetInvert>,
+    {combineRow<bothInverted>, combineRow<fillWhereSet>, combineRow<bitsWhereSet>,
      Operand::background},
     {combineRow<twoColors>, combineRow<twoColors>, combineRow<twoColors>, Operand::foreground},
     {combineRow<eitherInverted>, combineRow<fillWhereClear>, combineRow<bitsWhereClear>,
      Operand::foreground},
     {combineRow<equal>, combineRow<equal>, combineRow<equal>},
-    {combineRow<sourceOnly>, combineRow<fillWhereClear>, combineRow<bitsWhereClearInvert>,
-     Operand::background},
+    {combineRow<both>, combineRow<fillWhereClear>, combineRow<bitsWhereClear>, Operand::background},
 };
 
 /// What an index shows on the current device.
@@ -148,8 +138,12 @@ void chooseBooleanMode(const EngineContext& context, const SourceTraits& source,
                        TransferOperator& chosen) {
   const int mode = context.mode & 7;
   const bool copies = (mode & 3) == 0;
-  const bool indexed = context.dstMap.isIndexed();
-  const BooleanMode& row = (indexed ? indexedModes : directModes)[mode];
+  // Indices between black and white mean nothing bit by bit: what they show is combined. Exclusive
+  // or keeps to the bits, so that a second one takes it back.
+  const bool showsColors = context.dstMap.isIndexed() && !source.oneBit;
+  const bool combinesColors = showsColors && mode % 2 != 0 && context.dstMap.depthShift > 0;
+  const bool onBits = context.dstMap.isIndexed() && !combinesColors;
+  const BooleanMode& row = (onBits ? bitModes : colorModes)[mode];
   chosen.combine = context.colorize && (copies || !source.oneBit) ? row.colorized
                    : source.oneBit                                ? row.oneBit
                                                                   : row.plain;
@@ -157,13 +151,13 @@ void chooseBooleanMode(const EngineContext& context, const SourceTraits& source,
   k.a = context.forePixels;
   k.b = context.backPixels;
   if (row.a == Operand::background) std::swap(k.a, k.b);
-  // Indices between black and white mean nothing bit by bit: two colours are mixed by what shows.
-  if (indexed && copies && !source.oneBit && chosen.combine) {
-    chosen.unit = WorkingUnit::colors;
-    k.a = colorOfIndex(k.a, context.dstMap.depthShift, colorBits);
-    k.b = colorOfIndex(k.b, context.dstMap.depthShift, colorBits);
-    std::swap(k.a, k.b);  // black is 0 among colours
-  }
+  const bool mixesColors = showsColors && copies && chosen.combine;
+  if (!combinesColors && !mixesColors) return;
+  chosen.unit = WorkingUnit::colors;
+  if (combinesColors) chosen.operandIndex = k.a & ((1u << (1 << context.dstMap.depthShift)) - 1);
+  k.a = colorOfIndex(k.a, context.dstMap.depthShift, colorBits);
+  k.b = colorOfIndex(k.b, context.dstMap.depthShift, colorBits);
+  if (mixesColors) std::swap(k.a, k.b);  // black is 0 among colours
 }
 
 void chooseArithmeticMode(const EngineContext& context, const SourceTraits& source, int colorBits,

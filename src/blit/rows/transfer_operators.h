@@ -2,6 +2,8 @@
 // destination; what a unit is follows from mode and depth.
 #pragma once
 
+#include <optional>
+
 #include "blit/engine_context.h"
 #include "blit/pixels/pixel_values.h"
 
@@ -28,6 +30,8 @@ using CombineRow = void (*)(const OperatorConstants&, std::uint32_t* source,
 struct TransferOperator {
   CombineRow combine = nullptr;  // null: the source replaces the destination
   WorkingUnit unit = WorkingUnit::words;
+  /// Of the colour `a`, when an operator on colours only puts that over others.
+  std::optional<std::uint32_t> operandIndex{};
   OperatorConstants constants{};
 };
 

@@ -403,7 +403,9 @@ TEST(StretchedCopies, AgreeWithPlainScalingThenCopying) {
       for (int round = 0; round < 24; ++round) {
         // Greys that an operator has made are found by brightness here, by a coarser table when an
         // equal copy has made them.
-        const bool differs = greys && (!colors || modes[round % 12] >= blendMode);
+        const bool combinesColors =
+            modes[round % 12] >= blendMode || (modes[round % 12] % 2 != 0 && from.depth > 1);
+        const bool differs = greys && (!colors || combinesColors);
         const std::int16_t mode = differs ? std::int16_t{sourceCopy} : modes[round % 12];
         const bool plain = round < 12 || differs;
         source.pixels().fill(random);

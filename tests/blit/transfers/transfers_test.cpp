@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "support/plain_pixels.h"
+#include "support/test_images.h"
 
 using namespace lumenfold;
 using namespace lumenfold::plain;
@@ -112,20 +113,25 @@ struct Model {
                              : mix(light, shown(backPixel), shown(forePixel)),
                      sourceBits(), false);
     }
+    const std::uint32_t color = s;
     if (oneBit && depth > 1) {
       s = (s != 0) == direct() ? 0 : ~0u;
     } else {
       s = sourceDepth <= 8 ? match(sourceColors->entries[s].color) : fromDirect(s, mode == 0);
     }
+    // Beyond one bit, colours are combined: an index says nothing.
+    const bool throughColors = kind % 2 != 0 && !direct() && depth > 1 && !oneBit;
+    const std::uint32_t operand = kind == 3 ? backPixel : forePixel;
+    if (throughColors) {
+      const std::uint32_t light = sourceDepth <= 8 ? shown(s) : color, under = shown(d);
+      const std::uint32_t result = mix(inverts ? ~light : light, under, shown(operand));
+      return result == under            ? d
+             : result == shown(operand) ? operand
+                                        : nearest(result, sourceBits(), false);
+    }
     std::uint32_t ink = direct() ? ~s : s;
     if (inverts) ink = ~ink;
-    if (kind == 0) return mix(ink, forePixel, backPixel);
-    if (kind == 1) return mix(ink, forePixel, d);
-    if (kind == 2) return ink ^ d;
-    // Clearing inverts what it leaves, unless the source has one bit or the pixels are direct and
-    // the background is white.
-    const bool leaves = oneBit || (direct() && !colorizes());
-    return mix(ink, backPixel, leaves ? d : ~d);
+    return kind == 0 ? mix(ink, forePixel, backPixel) : kind == 2 ? ink ^ d : mix(ink, operand, d);
   }
 };
 
@@ -235,6 +241,41 @@ TEST(Transfers, AgreeWithPlainCalculationInEveryFormatAndBooleanMode) {
       if (colors) DisposeColorTable(colors);
     }
   }
+}
+
+TEST(Transfers, OrAndClearLookTheSameOnEveryDepth) {
+  constexpr Rectangle bounds{0, 0, 16, 16}, ground{4, 0, 16, 16}, disc{2, 2, 14, 14};
+  constexpr RGBTriple blue{0, 0, 0xFFFF};
+  PixelPattern** const pattern = NewPixelPattern();
+  MakeRGBPattern(pattern, &black);
+  for (const FormatCase& from : formats) {
+    if (from.format == pixelFormat::big565) continue;
+    const World source(from.format, bounds);
+    EraseRectangle(&bounds);
+    PaintOvalShape(&disc);
+    for (const int mode : {sourceOr, sourceClear, notSourceOr, notSourceClear}) {
+      const auto drawnInto = [&](FourCharacterCode format, const RGBTriple& color) {
+        const World world(format, bounds);
+        EraseRectangle(&bounds);
+        SetForegroundRGB(&color);
+        PaintRectangle(&ground);
+        SetForegroundRGB(&black);
+        TransferBits(&source.port()->bitmap, &world.port()->bitmap, &bounds, &bounds,
+                     static_cast<std::int16_t>(mode), nullptr);
+        SetPenPixelPattern(pattern);
+        SetPenMode(static_cast<std::int16_t>(mode | patternCopy));
+        constexpr Rectangle corner{0, 12, 7, 16};
+        PaintRectangle(&corner);
+        return imageOf(**GetOffscreenPixelMap(world.port()));
+      };
+      for (const FourCharacterCode format : {1, 2, 4, 8, 34, 36, 40, 16}) {
+        const RGBTriple& color = format == 8 ? blue : black;
+        EXPECT_EQ(drawnInto(format, color), drawnInto(32, color))
+            << from.format << " into " << format << ", mode " << mode;
+      }
+    }
+  }
+  DisposePixelPattern(pattern);
 }
 
 TEST(Transfers, ComputeWithColorsInArithmeticModes) {
