@@ -86,6 +86,20 @@ TEST(Cinepak, DrawsStraightIntoEveryDepthAtDoubleAndHalfSize) {
             28);
 }
 
+TEST(Cinepak, IsDitheredOnceAtAnySize) {
+  constexpr int oneLevel = 8;  // of 32
+  FilmMaker maker(cinepak, 80, 64);
+  const Bytes frame =
+      maker.add(paintedImage(80, 64, [](int x, int y) { return rgbOf(100 + x, 90 + y, 120); }));
+  for (const FixedPoint quarters : {3, 5, 6, 12}) {
+    FilmPlayer dithered(maker.description, 16, quarters * fixedOne / 4, ditherCopy),
+        exact(maker.description, 32, quarters * fixedOne / 4, ditherCopy);
+    ASSERT_EQ(dithered.show(frame), noError);
+    ASSERT_EQ(exact.show(frame), noError);
+    EXPECT_LE(largestDifference(dithered.world.image(), exact.world.image()), oneLevel) << quarters;
+  }
+}
+
 TEST(Cinepak, TakesItsDataRateFromTheCodecSettings) {
   FilmMaker maker(cinepak, 96, 64);
   const CodecSettings settings{{25 * 1024, 0, 100, 1}};
