@@ -125,6 +125,21 @@ TEST(RawImages, IndicesBecomeTheirColorsInEveryFormat) {
   }
 }
 
+TEST(RawImages, GreysStayGreyOnEightBitsWithoutADither) {
+  const TestImage ramp =
+      paintedImage(256, 4, [](int x, int) { return static_cast<std::uint32_t>(x * 0x010101); });
+  const World source(32, sized(256, 4));
+  storeImage(ramp, mapOf(source));
+  DescribedImage stored(rawCodecType, 8, 0, 0);
+  ASSERT_EQ(compress(source, stored, normalQuality), noError);
+  for (const TestImage& shown :
+       {drawn(stored, 32, ramp.bounds()), drawn(rawImage(ramp), 8, ramp.bounds())}) {
+    EXPECT_LT(largestDifference(shown, ramp), 0x11);  // the device's greys are that far apart
+    for (const std::uint32_t pixel : shown.pixels)
+      EXPECT_EQ(pixel % 0x010101, 0) << std::hex << pixel;
+  }
+}
+
 TEST(RawImages, IndicesAreMatchedWhenTheImageGetsOtherColors) {
   std::mt19937 random(3);
   const World source(8, sized(9, 4)), greys(grey8);

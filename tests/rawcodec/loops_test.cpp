@@ -207,7 +207,7 @@ class Trial {
   bool dithers() const { return wish_.mode == ditherCopy && sizeOf(from_) > 2 && is16(to_); }
 
   int cellByte(int x, int y) const {
-    if (wish_.mode != ditherCopy) return 3;
+    if (wish_.mode != ditherCopy) return 0;
     const int after = block_.width - 1 - x, below = block_.height - 1 - y;
     const bool plain = wish_.geometry == oneToOne;
     if (from_ == 24) return (after + lastOfCycle[(isMasked() ? y : plain ? y + 1 : below) % 4]) % 4;

@@ -20,12 +20,11 @@ std::uint32_t ditherWord(Dither dither, int column, int row, int columnsAfter, i
   const bool rightFromEnd = isOdd(columnsAfter) == byOffsetTable;
   switch (dither) {
     case Dither::none:
+    case Dither::nearestOfCell:
       break;
     case Dither::matrixByColumn:
     case Dither::matrixBySourcePixel:
       return matrixWord(static_cast<unsigned>(4 * row + column));
-    case Dither::firstOfCell:
-      return cellShift(true, false);
     case Dither::cellFromTopLeft:
       return cellShift(isOdd(row), isOdd(column));
     case Dither::cellFromTopRight:

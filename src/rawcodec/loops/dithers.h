@@ -20,7 +20,7 @@ enum class Dither {
   matrixBySourcePixel,  // every new source pixel, or every pixel that an offset table draws
 
   // Into 8 bits:
-  firstOfCell,  // no dither
+  nearestOfCell,  // no dither: the lowest byte, which was chosen before there was an error
   // the cell as two rows of two, anchored at a corner of the band
   cellFromTopLeft,
   cellFromTopRight,

@@ -83,7 +83,7 @@ Dither ditherIntoIndices(const PixelTransferLoop& loop) {
 void chooseDither(PixelTransferLoop& loop, bool wanted) {
   Conversion& conversion = loop.conversion;
   if (conversion.lookup == Lookup::inverse) {
-    loop.dither = wanted ? ditherIntoIndices(loop) : Dither::firstOfCell;
+    loop.dither = wanted ? ditherIntoIndices(loop) : Dither::nearestOfCell;
   } else if (wanted && conversion.sourceSize > 2 && conversion.destinationSize == 2) {
     const bool byColumn = loop.masked || loop.geometry == Geometry::oneToOne;
     loop.dither = byColumn ? Dither::matrixByColumn : Dither::matrixBySourcePixel;
