@@ -109,6 +109,43 @@ TEST_F(Importers, DrawAndSaveFilesThatAreLargerThanTheirWindow) {
   }
 }
 
+TEST_F(Importers, AreRecordedAndKeepToThePortsClip) {
+  const OwnedInstance importer = importerOf(jpegFile(200, 150));
+  constexpr Rectangle place{20, 30, 320, 430}, window{50, 60, 200, 300};
+  GraphicImporterSetBoundsRect(importer, &place);
+  const auto draw = [&] {
+    GraphicImporterSetGraphicsWorld(importer, nullptr, nullptr);
+    return static_cast<ErrorCode>(GraphicImporterDraw(importer));
+  };
+  const TestImage atOnce = drawn([&](const ImageWorld&) { return draw(); });
+  EXPECT_NE(atOnce, TestImage(640, 480));
+
+  RecordedPicture** picture = nullptr;
+  EXPECT_EQ(drawn([&](const ImageWorld& world) {
+              picture = BeginPictureRecording(&world.bounds);
+              const ErrorCode error = draw();
+              EndPictureRecording();
+              return error;
+            }),
+            TestImage(640, 480));  // which only records
+  EXPECT_EQ(drawn([&](const ImageWorld& world) {
+              PlayPictureInRect(picture, &world.bounds);
+              return GetDrawingError();
+            }),
+            atOnce);
+  DestroyHandle(asHandle(picture));
+
+  const auto isInside = [&](int x, int y) {
+    return x >= window.left && x < window.right && y >= window.top && y < window.bottom;
+  };
+  EXPECT_EQ(
+      drawn([&](const ImageWorld&) {
+        ClipPortToRect(&window);
+        return draw();
+      }),
+      paintedImage(640, 480, [&](int x, int y) { return isInside(x, y) ? atOnce.at(x, y) : 0; }));
+}
+
 TEST_F(Importers, DrawACutOffFileAsItsBytesInMemory) {
   for (const bool progressive : {false, true}) {
     const std::string whole = jpegFile(640, 480, {.quality = 98, .progressive = progressive});

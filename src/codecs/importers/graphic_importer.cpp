@@ -5,9 +5,13 @@
 #include <lumenfold/file_locators.h>
 #include <lumenfold/movie_clients.h>
 #include <lumenfold/movie_files.h>
+#include <lumenfold/still_images.h>
 
+#include "drawing/ports/devices.h"
+#include "drawing/ports/ports.h"
 #include "frame/memory.h"
 #include "imagecompression/descriptions/descriptions.h"
+#include "imagecompression/transfers/transfers.h"
 
 namespace lumenfold {
 
@@ -20,13 +24,8 @@ std::int32_t GraphicImporter::open(InstanceReference self) {
 }
 
 GraphicImporter::~GraphicImporter() {
-  endSequence();
   dataHandler = {};
   if (isMovieClient) UnregisterMovieClient();
-}
-
-void GraphicImporter::endSequence() {
-  if (sequence) DisposeImageSequence(std::exchange(sequence, nullptr));
 }
 
 std::int32_t GraphicImporter::describe() {
@@ -51,6 +50,12 @@ std::int32_t GraphicImporter::startWindow() {
                    return readImage(offset, count, to);
                  });
   return window->start();
+}
+
+OwnedRecord<ImageDescription> GraphicImporter::sizedDescription() const {
+  auto copy = copyOfRecord(description.get());
+  if (copy) (*copy)->dataSize = static_cast<std::int32_t>(imageSize);
+  return copy;
 }
 
 /// A read that meets the end doesn't say where: shorter ones find it.
@@ -95,7 +100,6 @@ std::int32_t setTarget(Importer& self, InstanceReference target) {
 
 std::int32_t setDataReference(Importer& self, Handle reference, FourCharacterCode type) {
   if (!reference || type == 0) return parameterError;
-  self.endSequence();
   self.description.reset();
   self.dataHandler = {};
   self.reference = OwnedHandle(newHandleCopy(reference));
@@ -210,15 +214,12 @@ std::int32_t getSourceRect(Importer& self, Rectangle* out) {
 
 std::int32_t setSourceRect(Importer& self, const Rectangle* rect) {
   self.sourceRect = rect ? std::optional(*rect) : std::nullopt;
-  if (!self.sequence) return noError;
-  Rectangle source;
-  if (const std::int32_t error = getSourceRect(self, &source)) return error;
-  return SequenceSetSourceRect(self.sequence, &source);
+  return noError;
 }
 
 std::int32_t setMatrix(Importer& self, const TransformMatrix* matrix) {
   self.matrix = matrix ? *matrix : identityMatrix;
-  return self.sequence ? SequenceSetMatrix(self.sequence, &self.matrix) : noError;
+  return noError;
 }
 
 std::int32_t getMatrix(Importer& self, TransformMatrix* out) { return answerIn(out, self.matrix); }
@@ -241,8 +242,7 @@ std::int32_t getBoundsRect(Importer& self, Rectangle* out) {
 
 std::int32_t setClip(Importer& self, ScanRegion** clip) {
   self.clip = clip ? copyOfRecord(clip) : nullptr;
-  const ErrorCode error = self.sequence ? SequenceSetClip(self.sequence, self.clip.get()) : noError;
-  return clip && !self.clip ? memoryFullError : error;
+  return clip && !self.clip ? memoryFullError : noError;
 }
 
 std::int32_t getClip(Importer& self, ScanRegion*** out) {
@@ -257,7 +257,6 @@ std::int32_t setGraphicsWorld(Importer& self, DrawingPort* port, GraphicsDevice*
   self.port = port;
   self.device = device;
   if (!port) GetCurrentPortAndDevice(&self.port, &self.device);
-  self.endSequence();
   return noError;
 }
 
@@ -267,15 +266,10 @@ std::int32_t getGraphicsWorld(Importer& self, DrawingPort** port, GraphicsDevice
   return noError;
 }
 
-ErrorCode passMode(const Importer& self) {
-  return SequenceSetTransferMode(self.sequence, static_cast<std::int16_t>(self.mode),
-                                 &self.operationColor);
-}
-
 std::int32_t setGraphicsMode(Importer& self, std::int32_t mode, const RGBTriple* color) {
   self.mode = mode;
   if (color) self.operationColor = *color;
-  return self.sequence ? passMode(self) : noError;
+  return noError;
 }
 
 std::int32_t getGraphicsMode(Importer& self, std::int32_t* mode, RGBTriple* color) {
@@ -286,30 +280,28 @@ std::int32_t getGraphicsMode(Importer& self, std::int32_t* mode, RGBTriple* colo
 
 std::int32_t setQuality(Importer& self, std::uint32_t quality) {
   self.quality = quality;
-  return self.sequence ? SequenceSetAccuracy(self.sequence, quality) : noError;
+  return noError;
 }
 
 std::int32_t getQuality(Importer& self, std::uint32_t* out) { return answerIn(out, self.quality); }
 
-ErrorCode beginSequence(Importer& self) {
-  if (const ErrorCode error = StartDecompressionSequence(
-          &self.sequence, self.description.get(), self.port, self.device,
-          self.sourceRect ? &*self.sourceRect : nullptr, &self.matrix,
-          static_cast<std::int16_t>(self.mode), self.clip.get(), 0, self.quality, CodecChoiceAny))
-    return error;
-  passMode(self);
-  const DataLoadingProcRecord loading = self.window->loadingProc();
-  const ErrorCode error = SequenceSetDataLoadingProc(self.sequence, &loading, self.window->size());
-  if (error != noError) self.endSequence();
-  return error;
-}
-
+/// As a still image, which an open picture or page records, and which keeps to the port's clip.
 std::int32_t draw(Importer& self) {
   if (const std::int32_t error = self.startWindow()) return error;
-  if (const ErrorCode error = self.sequence ? noError : beginSequence(self)) return error;
-  const ErrorCode error = RunDecompressionFrame(self.sequence, self.window->begin(),
-                                                self.window->size(), 0, nullptr, nullptr);
-  return error == nothingVisibleError ? noError : error;
+  const auto description = self.sizedDescription();
+  if (!description) return memoryFullError;
+  const CurrentPortScope scope;
+  SetCurrentPortAndDevice(self.port, self.device);
+  const DrawingPort* const port = currentPort();
+  if (!port) return parameterError;
+  std::optional<ModeColorScope> color;
+  if (port->isColor()) color.emplace(self.mode, self.operationColor);
+  const Rectangle source = self.sourceRect.value_or(imageRectOf(description.get()));
+  const DataLoadingProcRecord loading = self.window->loadingProc();
+  return DrawImageWithMatrixAndMatte(
+      self.window->begin(), description.get(), (*currentDevice())->map, &source, &self.matrix,
+      static_cast<std::int16_t>(self.mode), self.clip.get(), nullptr, nullptr, self.quality,
+      CodecChoiceAny, self.window->size(), &loading, nullptr);
 }
 
 }  // namespace

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <lumenfold/graphic_importers.h>
-#include <lumenfold/image_sequences.h>
 #include <lumenfold/transfers.h>
 
 #include <optional>
@@ -25,8 +24,9 @@ struct GraphicImporter {
   std::int32_t describe();
   /// Fills `window` from the beginning of the image's data.
   std::int32_t startWindow();
+  /// The description, with the size that the data has. Null without memory.
+  OwnedRecord<ImageDescription> sizedDescription() const;
   ErrorCode readImage(std::int64_t offset, std::int32_t& count, void* to) const;
-  void endSequence();
 
   InstanceReference target = 0;
   bool isMovieClient = false;
@@ -36,7 +36,7 @@ struct GraphicImporter {
   std::uint32_t dataOffset = 0, dataLimit = noLimit;
   OwnedInstance dataHandler;
   OwnedRecord<ImageDescription> description;
-  std::optional<DataWindow> window;  // always at one address, which the sequence knows
+  std::optional<DataWindow> window;
   std::uint32_t imageOffset = 0, imageSize = 0;
 
   DrawingPort* port = nullptr;
@@ -47,7 +47,6 @@ struct GraphicImporter {
   std::int32_t mode = ditherCopy;
   RGBTriple operationColor{0x8000, 0x8000, 0x8000};
   std::uint32_t quality = normalQuality;
-  ImageSequence sequence = nullptr;  // from the first drawing until data or port change
 };
 
 // importer_conversions.cpp

@@ -66,16 +66,9 @@ void putPictureDataIntoFile(const void* source, std::int16_t count) {
   if (port.picture) storeBigEndian(*port.picture, port.size);
 }
 
-/// The description, with the size that the data has.
-OwnedRecord<ImageDescription> sizedDescription(const GraphicImporter& importer) {
-  auto description = copyOfRecord(importer.description.get());
-  if (description) (*description)->dataSize = static_cast<std::int32_t>(importer.imageSize);
-  return description;
-}
-
 std::int32_t writePictureFile(GraphicImporter& importer, FileReference file) {
   if (const std::int32_t error = importer.startWindow()) return error;
-  const auto description = sizedDescription(importer);
+  const auto description = importer.sizedDescription();
   if (!description) return memoryFullError;
   const Rectangle frame = imageRectOf(description.get());
   if (const ErrorCode error =
@@ -172,7 +165,7 @@ std::int32_t getAsPicture(GraphicImporter& importer, RecordedPicture*** out) {
   ComponentReference decompressor = 0;
   FindCodecComponents((*importer.description)->codecType, CodecChoiceAny, nullptr, &decompressor);
   if (decompressor == 0) return noComponentError;
-  const auto description = sizedDescription(importer);
+  const auto description = importer.sizedDescription();
   const OwnedBlock data = newBlock(static_cast<std::int32_t>(importer.imageSize));
   if (!description || !data) return memoryFullError;
   if (const std::int32_t error = GraphicImporterReadData(importer.target, data.get(),
