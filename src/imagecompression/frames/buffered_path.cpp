@@ -31,8 +31,9 @@ class BufferParams {
     params.maskPixMap = nullptr;
     params.matrix = &matrix_;
     if (!layout.codecBlends) params.transferMode &= ditherCopy;
-    // Whoever gives the buffer its size dithers, too.
-    if (layout.kind == BufferLayout::sameSize && frame.scaleCode() != scaleCodeSame)
+    // Pixels that are still to be scaled are dithered afterwards, unless they are indices by then.
+    if (layout.kind == BufferLayout::sameSize && frame.scaleCode() != scaleCodeSame &&
+        params.destinationPixMap.pixelSize > 8)
       params.transferMode &= ~ditherCopy;
     // Finer ways to scale lose the alpha that the buffer is going to be blended by.
     if (isAlphaMode(modeBehindBuffer(sequence, layout)))
