@@ -33,14 +33,13 @@ class Preflight {
       : request_(request), source_(source), next_(formats) {}
 
   void answer() {
-    const Geometry geometry = geometryOf(request_.matrix, request_.matrixClass);
-    const bool general = geometry == Geometry::general;
+    const bool general = geometry_ == Geometry::general;
     // Where more shows than any buffer holds, it is blended at its own size, into a copy of the
     // destination.
     const Rectangle shown = intersection(request_.destinationRect, map_.bounds);
     const bool hasBuffer = wordRowBytes(widthOf(shown), 32) < rowBytesEnd;
     const bool blendsLater =
-        isAlphaBlend(mode_) && geometry != Geometry::oneToOne && (general || hasBuffer);
+        isAlphaBlend(mode_) && geometry_ != Geometry::oneToOne && (general || hasBuffer);
     if (general) flags_ = (flags_ | codecCan::transform) & ~codecCan::writeWindowSystemPixels;
     if (mode_ == weightedAlphaMode) {
       append(bitsPerPixel(source_) == 32 ? source_ : bgra);
@@ -119,7 +118,8 @@ class Preflight {
       // The weighted loops keep to the source's format, which a plain 32 would be another than.
       const bool hasOwnLayout = isAmong(source_, {abgr, bgra, rgba});
       wantedPixelSize_ = mode_ != weightedAlphaMode ? 8 : hasOwnLayout ? 0 : 32;
-    } else if (mode_ == transparentMode && (isGrey_ || depth_ < 4)) {
+    } else if (mode_ == transparentMode && (isGrey_ || depth_ < 4) &&
+               geometry_ == Geometry::oneToOne) {
       flags_ = blendingCapabilities;
       const int sourceDepth = bitsPerPixel(source_);
       wantedPixelSize_ = sourceDepth == 16 ? 16 : 32;
@@ -136,6 +136,7 @@ class Preflight {
   const int depth_ = map_.pixelSize;
   const bool isGrey_ = hasGreyTable(map_);
   const int mode_ = withoutDither(request_.transferMode);
+  const Geometry geometry_ = geometryOf(request_.matrix, request_.matrixClass);
 
   std::uint32_t flags_ = usualCapabilities;
   std::int16_t wantedPixelSize_ = 0;

@@ -44,8 +44,10 @@ std::string nameOf(FourCharacterCode code) {
 /// An uncompressed format is a codec type too.
 struct Sample {
   Sample(FourCharacterCode type, int depth, std::uint32_t rgb, std::uint8_t alpha)
-      : description(type, width, height, depth), hasAlpha(depth == 32) {
-    const bool uncompressed = type == rawCodecType || bitsPerPixel(type) != 0;
+      : description(type, width, height, depth),
+        hasAlpha(depth == 32),
+        isExact(type == runLengthCodecType || type == rawCodecType || bitsPerPixel(type) != 0) {
+    const bool uncompressed = isExact && type != runLengthCodecType;
     const FourCharacterCode format = type == rawCodecType ? static_cast<FourCharacterCode>(depth)
                                      : uncompressed       ? type
                                                           : 32;
@@ -71,7 +73,7 @@ struct Sample {
   }
 
   const TestDescription description;
-  const bool hasAlpha;
+  const bool hasAlpha, isExact;
   std::vector<std::uint8_t> data;
 };
 
@@ -200,9 +202,11 @@ void tryOpaqueImages(std::uint32_t rgb, std::uint32_t ground, int tolerance, Loo
 template <typename Look>
 void tryTransparentImages(Look look, const Circumstances& circumstances = {}) {
   const RGBTriple white{0xFFFF, 0xFFFF, 0xFFFF};
-  for (const int mode : {straightAlphaMode, whiteAlphaMode, blackAlphaMode, weightedAlphaMode}) {
-    for (const Sample& sample : samples(mode == whiteAlphaMode ? 0xFFFFFF : 0, 0)) {
-      if (!sample.hasAlpha) continue;
+  for (const int mode : {+straightAlphaMode, +whiteAlphaMode, +blackAlphaMode, +weightedAlphaMode,
+                         +transparentMode}) {
+    const bool isWhite = mode == whiteAlphaMode || mode == transparentMode;
+    for (const Sample& sample : samples(isWhite ? 0xFFFFFF : 0, 0)) {
+      if (!(mode == transparentMode ? sample.isExact : sample.hasAlpha)) continue;
       const PlayingUnder playing(circumstances, sample.description);
       SequenceSetTransferMode(playing.sequence, static_cast<std::int16_t>(mode), &white);
       for (const Shape& shape : shapes()) {

@@ -5,6 +5,7 @@
 #include "blit/pixels/source_reader.h"
 #include "blit/rows/row_pipeline.h"
 #include "blit/rows/transfer_colors.h"
+#include "drawing/colors/colors.h"
 #include "drawing/ports/devices.h"
 
 namespace lumenfold {
@@ -129,7 +130,7 @@ ConvertPixels directConversion(const EngineContext& context, const TransferOpera
 }
 
 void convertRows(EngineContext& context) {
-  const TransferOperator chosen = chooseTransferOperator(context, sourceTraitsOf(context));
+  TransferOperator chosen = chooseTransferOperator(context, sourceTraitsOf(context));
   ColorLookup lookup = inverseLookup(currentDevice());
   IndexTable colors;
   if (chosen.unit == WorkingUnit::colors) {
@@ -145,6 +146,13 @@ void convertRows(EngineContext& context) {
     lookup.table = translation.data();
   } else {
     convert = directConversion(context, chosen, lookup);
+    // The key colour has to become the index that its pixels become.
+    if (withoutDither(context.mode) == transparentMode && context.dstMap.isIndexed() &&
+        !context.deviceHasSearch) {
+      std::uint32_t& key = chosen.constants.background;
+      key = packColor(context.backRGB, context.srcMap.depthShift == 4 ? 16 : 32);
+      convert(lookup, &key, 1);
+    }
   }
   ConvertedRows source(context, convert, lookup);
   RowPainter painter(context, source, chosen);

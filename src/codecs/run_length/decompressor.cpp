@@ -62,10 +62,12 @@ void examineRequest(const CodecDecompressParams& request, FourCharacterCode*& fo
     can.capabilityFlags |= codecCan::transferModes;
     wanted = destinationDepth == 16 && mode == straightAlphaMode ? 16 : 32;
   }
-  const bool managerDithers = request.accuracy > normalQuality &&
-                              (request.transferMode & ditherCopy) && depth >= 16 &&
-                              destinationDepth == 8;
-  if (managerDithers) {
+  // For a finer dither, and to look for a key colour.
+  const bool managerTakesColors =
+      depth >= 16 && destinationDepth == 8 &&
+      (mode == transparentMode ||
+       (request.accuracy > normalQuality && (request.transferMode & ditherCopy)));
+  if (managerTakesColors) {
     wanted = ownDepth;
   } else if (scaled && (request.scaleCode & scaleCodeDouble)) {
     can.capabilityFlags |= codecCan::scale;

@@ -63,13 +63,13 @@ constexpr bool isWiderThanBuffers(std::int64_t width) {
   return wordRowBytes(width, 32) >= rowBytesEnd;
 }
 
-/// Pixels with alpha are blended one to one, so that an upright image gets its size before. The
-/// uncompressed codec draws it into the buffer just as it would without alpha.
+/// Pixels are blended one to one, so that an upright image gets its size before. The uncompressed
+/// codec draws it into the buffer just as it would into the destination.
 bool isDrawnBeforeBlending(const Frame& frame) {
   const Sequence& sequence = frame.sequence;
   const bool uncompressed =
       sequence.codecType == rawCodecType || bitsPerPixel(sequence.codecType) != 0;
-  return uncompressed && !frame.isComplex() && isAlphaMode(sequence.transferMode);
+  return uncompressed && !frame.isComplex() && !isCopyMode(sequence.transferMode);
 }
 
 /// All of the drawn image, or only what shows if no buffer holds all.
