@@ -1,6 +1,7 @@
 #include "support/film.h"
 
 #include <lumenfold/lumenfold.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -126,8 +127,10 @@ std::string sampleFilm() {
   if (std::filesystem::exists(path)) return path;
   std::printf("Making %s\n", path.c_str());
   std::fflush(stdout);
-  writeFilm(path + ".part");  // so that half a film is never taken for a whole one
-  std::filesystem::rename(path + ".part", path);
+  // So that half a film is never taken for a whole one, also when the players start together.
+  const std::string part = path + "." + std::to_string(getpid()) + ".part";
+  writeFilm(part);
+  std::filesystem::rename(part, path);
   return path;
 }
 

@@ -131,6 +131,10 @@ TEST_F(Editor, CopiesTheFrameThatShowsAndFollowsTheClipboard) {
   const OwnedMovie fromClipboard(MovieNewFromScrap(0));
   EXPECT_EQ(MovieControllerPaste(controller, fromClipboard), noError);
   EXPECT_EQ(frames(), Frames{19});
+  const TimeValue duration = MovieGetDuration(movie);
+  select(0, 0);
+  EXPECT_EQ(MovieControllerPaste(controller, nullptr), noError);
+  EXPECT_EQ(MovieGetDuration(movie), duration + MovieGetDuration(fromClipboard));
   MenuDispose(menu);
 }
 

@@ -152,9 +152,9 @@ class FileDataHandler {
 
   std::int32_t getFileName(CountedText name) {
     if (!name || (!file_ && !locator_)) return parameterError;
-    if (!file_) return GetFileLocatorInfo(locator_, 0, name);
-    storeCounted(name, file_->spec().path());
-    return noError;
+    const std::string path = file_ ? std::string(file_->spec().path()) : storedPath();
+    storeCounted(name, path);
+    return path.empty() ? parameterError : noError;
   }
 
   std::int32_t getFileType(FourCharacterCode* type) {

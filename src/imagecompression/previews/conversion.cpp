@@ -98,7 +98,8 @@ class Converter {
   ErrorCode convertTo(const FileSpec& destination) {
     if (makesMovie())
       return ImportFileAsMovieFile.clearingError(&source_, &destination, "DUVE"_4cc, 0, nullptr,
-                                                 createDeletingFirst, importer(), nullptr, 0);
+                                                 createDeletingFirst, importer(),
+                                                 standardProgressWindow, 0);
     InstanceReference opened = 0;
     if (const ErrorCode error = OpenImporterForFile(&source_, &opened)) return error;
     const OwnedInstance reader(opened);

@@ -145,11 +145,12 @@ struct Conversion {
       deleteFirst = 0;  // the file keeps the samples, and gets another movie
     }
     const ResourceSettingsScope before;
+    const bool isNew = isMadeAnew(file, deleteFirst);
     const ErrorCode error = isMovieChoice(exporter) ? asMovie(exporter)
                             : exporter              ? through(exporter)
                                                     : throughAnyOf(search);
     if (!error && type == movieFileType) addPreview();
-    if (error && fileIsNew) discardOutput(file, deleteFirst);
+    if (error && fileIsNew && isNew) DeleteFile(&file);
     return error;
   }
 };

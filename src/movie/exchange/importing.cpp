@@ -117,6 +117,7 @@ class FileImport {
     if (flags_ & createDeletingFirst && std::ranges::any_of(candidates, standsForMovies) &&
         inputNeedsOutput())
       return parameterError;
+    const bool isNew = isMadeAnew(output_, flags_);
     const bool asResource = id_ && *id_ != movieInDataFork;
     if (const ErrorCode error = MovieFileCreate(
             &output_, creator, script,
@@ -129,7 +130,7 @@ class FileImport {
       if (!error || error == cancelledError || error == progressStoppedError) break;
     }
     const ErrorCode closing = file_.close();
-    if (error) discardOutput(output_, flags_);
+    if (error && isNew) DeleteFile(&output_);
     return error ? error : closing;
   }
 

@@ -3,7 +3,9 @@
 #include <lumenfold/clipboard.h>
 #include <lumenfold/data_handlers.h>
 #include <lumenfold/movie_display.h>
+#include <lumenfold/movie_editing.h>
 #include <lumenfold/movie_files.h>
+#include <lumenfold/movies.h>
 
 #include <map>
 
@@ -37,6 +39,16 @@ ErrorCode readScrap(FourCharacterCode* type, OwnedHandle* out) {
   *out = OwnedHandle(AllocateHandle(0));
   std::int32_t offset = 0;
   return *out && ScrapGetData(*out, *type, &offset) > 0 ? noError : memoryFullError;
+}
+
+/// A film on the clipboard needs no importer.
+ErrorCode pasteFilm(Movie movie, std::uint32_t flags) {
+  const Movie film = MovieNewFromScrap(0);
+  if (!film) return movieErrorWord();
+  const ErrorCode error =
+      flags & insertBesideSelection ? MovieAddTracksFrom(movie, film) : MoviePaste(movie, film);
+  MovieDispose(film);
+  return error;
 }
 
 ComponentInUse openImporter(FourCharacterCode type) {
@@ -104,6 +116,8 @@ ErrorCode insertFromImporter(Handle data, FourCharacterCode type, Movie movie, s
                              ComponentReference given) {
   if (!movie) return invalidMovieError;
   if (data && type == 0) return parameterError;
+  if (!data && type == 0 && !given && isOnClipboard(movieResourceType) && !scrapImporter(nullptr))
+    return pasteFilm(movie, flags);
   OwnedHandle scrap;
   if (!data)
     if (const ErrorCode error = readScrap(&type, &scrap)) return error;

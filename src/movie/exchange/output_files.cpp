@@ -57,4 +57,10 @@ std::int64_t fileLength(const FileSpec& file) {
   return attributes ? attributes->size : -1;
 }
 
+bool isMadeAnew(const FileSpec& file, std::uint32_t creationFlags) {
+  FileInformation information;
+  return creationFlags & createDeletingFirst ||
+         GetFileSpecTypeInfo(&file, &information) == fileNotFoundError;
+}
+
 }  // namespace lumenfold

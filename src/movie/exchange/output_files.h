@@ -11,9 +11,7 @@ bool holdsSamplesOf(const MovieRecord& movie, Handle reference, FourCharacterCod
 /// The length of its data fork; -1 when there is no such file.
 std::int64_t fileLength(const FileSpec& file);
 
-/// After a failure, deletes a file that took another's place at the caller's wish.
-inline void discardOutput(const FileSpec& file, std::uint32_t creationFlags) {
-  if (creationFlags & createDeletingFirst) DeleteFile(&file);
-}
+/// Whether nothing of what a file has now is left once it is created with these flags.
+bool isMadeAnew(const FileSpec& file, std::uint32_t creationFlags);
 
 }  // namespace lumenfold

@@ -34,7 +34,8 @@ void setOpenDocumentCallback(OpenDocumentCallback callback);
 void deferCommandLine();
 void openDeferredCommandLine();
 
-/// Those that were dropped above the client area. Ends the drop.
+/// Those that were dropped above the client area, and ends the drop. One in that area is left to
+/// the window's own procedure.
 void acceptDroppedFiles(platform::HDROP drop);
 
 /// The wParam of a WM_COPYDATA that carries a path.

@@ -69,7 +69,7 @@ void openDeferredCommandLine() {
 
 void acceptDroppedFiles(platform::HDROP drop) {
   platform::POINT point{};
-  platform::DragQueryPoint(drop, &point);
+  if (platform::DragQueryPoint(drop, &point)) return;  // the window's procedure has it
   std::vector<std::string> paths;
   if (point.y < 0)
     paths.resize(platform::DragQueryFileA(drop, platform::numberOfFiles, nullptr, 0));

@@ -107,6 +107,11 @@ TEST_F(Exchange, AFileWithoutAMovieOpensThroughAnImporter) {
   ComponentReference found;
   EXPECT_EQ(FindImporterForDataRef(fileReferenceType, locator, 0, &found), 0);
   EXPECT_EQ(found, importer);
+
+  const FileSpec longName = folder.spec(std::string(80, 'n') + ".dots");
+  folder.write(std::string(80, 'n') + ".dots", "abc");
+  MakeFileLocator(&longName, (locator = {}).place(), false);
+  EXPECT_EQ(FindImporterForDataRef(fileReferenceType, locator, 0, &found), 0);
 }
 
 TEST_F(Exchange, DataWithoutANameOrAMovieIsTakenForText) {
@@ -147,6 +152,9 @@ TEST_F(Exchange, AFileIsImportedAsAMovieFile) {
   EXPECT_EQ(sampleAt(MovieGetTrackByIndex(openMovie(output), 1), 120), "c");
   failure = progressStoppedError;
   EXPECT_EQ(import(output), progressStoppedError);
+  EXPECT_FALSE(folder.has("out.mov"));
+  EXPECT_EQ(ImportFileAsMovieFile(&input, &output, 0, 0, nullptr, 0, 0, nullptr, 0),
+            progressStoppedError);
   EXPECT_FALSE(folder.has("out.mov"));
 }
 

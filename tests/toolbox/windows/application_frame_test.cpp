@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
+#include <lumenfold/platform/clipboard.h>
 #include <lumenfold/platform/menus.h>
 
 #include "support/temporary_folder.h"
@@ -81,7 +82,22 @@ class Application : public testing::Test {
     EXPECT_EQ(choices(), Choices{menuChoice(2, 2)});
   }
 
+  /// A window's own procedure gets what is dropped on its contents.
+  static void receiveInContents(const TestWindow& window, const std::string& hostPath) {
+    const POINT place = pointIn(window, {5, 5});
+    EXPECT_TRUE(desktop::dropFiles(place.x, place.y, {hostPath}));
+    MSG message;
+    while (PeekMessageA(&message, nullptr, WM_DROPFILES, WM_DROPFILES, PM_REMOVE)) {
+      ToolboxEvent event;
+      TranslateNativeMessage(&message, &event);
+      const auto drop = reinterpret_cast<HDROP>(message.wParam);
+      EXPECT_EQ(DragQueryFileA(drop, numberOfFiles, nullptr, 0), 1u);
+      DragFinish(drop);
+    }
+  }
+
   void receiveDocuments(const TestWindow& window) {
+    receiveInContents(window, folder.host("Second.mov"));
     opened.clear();
     const std::string second = folder.path("Second.mov");
     for (const POINT place : {pointIn(window, {5, 5}), window.caption()})
