@@ -137,6 +137,7 @@ void ScaledFont::forgetGlyphs() {
 /// The outline of a character that has one. Both kinds of edges share the one made for one-bit
 /// pictures, and so the widths.
 FT_GlyphSlot ScaledFont::load(char32_t character) {
+  if (character == '\t') character = ' ';
   if (!face_ || character < 32) return nullptr;
   return FT_Load_Char(face_, character, FT_LOAD_TARGET_MONO) == 0 ? face_->glyph : nullptr;
 }

@@ -35,7 +35,7 @@ class ScaledFont {
   ~ScaledFont();
   ScaledFont(const ScaledFont&) = delete;
 
-  /// To the next character. Control characters take no room.
+  /// To the next character. Control characters take no room, but for a tab, which is a blank.
   int advance(char32_t character);
   /// Good until the next call.
   const Glyph& glyph(char32_t character);

@@ -82,6 +82,9 @@ TEST_F(Text, OpaqueTextFillsExactlyWhatWasMeasured) {
         GetTextExtentPoint32A(context, text, 5, &parts);
         GetTextExtentPoint32A(context, text + 5, length - 5, &part);
         EXPECT_EQ(parts.cx + part.cx, extent.cx);
+        GetTextExtentPoint32A(context, "Quick\tbrown", 11, &parts);
+        GetTextExtentPoint32A(context, text, 11, &part);
+        EXPECT_EQ(parts.cx, part.cx) << "a tab is a blank";
         TEXTMETRICA metrics;
         GetTextMetricsA(context, &metrics);
         EXPECT_EQ(metrics.tmAscent + metrics.tmDescent, extent.cy);
