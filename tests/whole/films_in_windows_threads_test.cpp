@@ -14,6 +14,7 @@
 #include "support/native_windows.h"
 #include "support/run_length_extension.h"
 #include "support/screenshots.h"
+#include "support/seeds.h"
 #include "support/test_movies.h"
 #include "support/test_windows.h"
 
@@ -446,17 +447,6 @@ class Play {
   Image bare_;
   std::vector<std::unique_ptr<PlayingFilm>> films_;
 };
-
-template <typename Try>
-void withEachSeed(int usual, Try tryOut) {
-  int first = 1, last = usual;
-  if (const char* given = std::getenv("LUMENFOLD_TEST_SEEDS"))
-    if (std::sscanf(given, "%d-%d", &first, &last) == 1) last = first;
-  for (int seed = first; seed <= last; ++seed) {
-    SCOPED_TRACE("LUMENFOLD_TEST_SEEDS=" + std::to_string(seed));
-    tryOut(seed);
-  }
-}
 
 TEST(FilmsInWindows, ShowTheFrameOfTheirTimeAndNothingElsewhere) {
   const StoppedClock clock;

@@ -30,6 +30,8 @@ class WakeEvent {
   WakeEvent(const WakeEvent&) = delete;
 
   void signal();
+  /// For a thread that is to end: it need not wait for its turn any more.
+  void signalAtOnce();
   /// False when the time has passed without a signal.
   bool wait(std::uint32_t milliseconds = forever);
 
@@ -37,10 +39,13 @@ class WakeEvent {
   friend class ClockFollower;
   friend struct WakeEvents;
 
+  bool mayWork() const;
+
   // One mutex guards all events.
   std::condition_variable changed_;
   bool signalled_ = false;
   bool followed_ = false;
+  bool worksLast_ = false, hasTurn_ = false;
   std::uint64_t waitsUntil_ = 0;  // 0 while nobody waits
   WakeEvent* next_;
   WakeEvent* previous_ = nullptr;
@@ -49,7 +54,12 @@ class WakeEvent {
 /// Says for a scope that the calling thread is at work whenever it does not wait for this event.
 class ClockFollower {
  public:
-  explicit ClockFollower(WakeEvent&);
+  /// When a thread works that is due at the same moment of a stopped clock as others are. What
+  /// works last finds all that they do at that moment, in every run: the callers of letTimePass
+  /// too.
+  enum class Turn { any, last };
+
+  explicit ClockFollower(WakeEvent&, Turn = Turn::any);
   ~ClockFollower();
   ClockFollower(const ClockFollower&) = delete;
 

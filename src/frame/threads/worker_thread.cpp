@@ -41,7 +41,7 @@ void WorkerThread::stopAll() {
   }
 }
 
-ErrorCode WorkerThread::start(Work work) {
+ErrorCode WorkerThread::start(Work work, platform::ClockFollower::Turn turn) {
   [[maybe_unused]] static const bool stopsAtExit = (platform::atProcessExit(stopAll), true);
   const std::lock_guard lock(mutex_);
   if (direction_) return 0;
@@ -49,9 +49,9 @@ ErrorCode WorkerThread::start(Work work) {
   std::promise<void> follows;
   const std::future<void> following = follows.get_future();
   try {
-    thread_ =
-        std::thread([direction, work = std::move(work), follows = std::move(follows)]() mutable {
-          const platform::ClockFollower follower(direction->wake_);
+    thread_ = std::thread(
+        [direction, turn, work = std::move(work), follows = std::move(follows)]() mutable {
+          const platform::ClockFollower follower(direction->wake_, turn);
           follows.set_value();
           RegisterInterruptThread(currentThreadId(), nullptr);
           work(*direction);
@@ -92,7 +92,7 @@ void WorkerThread::stopWithin(std::chrono::milliseconds patience) {
     *link = nextRunning_;
   }
   direction->stopping_ = true;
-  direction->wake_.signal();
+  direction->wake_.signalAtOnce();
   if (thread.get_id() != std::this_thread::get_id() && direction->endsWithin(patience))
     thread.join();
   else

@@ -44,7 +44,7 @@ class WorkerThread {
   WorkerThread(const WorkerThread&) = delete;
 
   /// -1 when the system gives no thread; nothing for a thread that runs already.
-  ErrorCode start(Work work);
+  ErrorCode start(Work work, platform::ClockFollower::Turn = platform::ClockFollower::Turn::any);
   void wake();
   /// Waits until the work has returned. One that hasn't after five seconds is left to itself.
   void stop();

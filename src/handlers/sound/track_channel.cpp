@@ -159,6 +159,7 @@ void TrackChannel::sendDescription(Handle description) const {
 std::int32_t TrackChannel::prepareFor(const AddressedSoundHeader& header, Handle description,
                                       const SoundFormat& format) {
   run({installSoundCommand, 0, toWord(&header)});
+  if (placement_ && !hasPlacementStage_) sendPlacement();  // a busy channel has refused the stage
   if (!isPlainSound(format.code))  // the decompressor may have the settings of another description
     SetChannelInfo(channel_, soundFormatAtomsInfo, toWord(terminatedAtoms({}).data()));
   sendDescription(description);

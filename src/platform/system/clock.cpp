@@ -41,17 +41,43 @@ std::condition_variable& followerRests() {
 
 /// What is done to all events at once, under their mutex.
 struct WakeEvents {
-  static void wakeThoseDue() {
-    const std::uint64_t now = clockMicroseconds();
-    for (WakeEvent* each = firstEvent; each; each = each->next_)
-      if (each->waitsUntil_ <= now || !clockIsStopped()) each->changed_.notify_all();
+  static bool isDue(const WakeEvent& event) {
+    return event.signalled_ || event.waitsUntil_ <= clockMicroseconds();
   }
 
-  /// When the first follower has work: now or earlier while one is at it.
+  /// Those who work last only do so once they have their turn.
+  static void wakeThoseDue() {
+    for (WakeEvent* each = firstEvent; each; each = each->next_)
+      if (each->mayWork() && (isDue(*each) || !clockIsStopped())) each->changed_.notify_all();
+  }
+
+  /// For a moment that nobody sees through to its end.
+  static void giveAllTheirTurn() {
+    for (WakeEvent* each = firstEvent; each; each = each->next_)
+      if (isDue(*each)) each->hasTurn_ = true;
+  }
+
+  /// Whether all that is due by now has been done. Once the others rest, the oldest of those who
+  /// work last gets its turn.
+  static bool momentIsOver() {
+    WakeEvent* next = nullptr;
+    for (WakeEvent* each = firstEvent; each; each = each->next_) {
+      if (!each->followed_ || !isDue(*each)) continue;
+      const bool works = each->waitsUntil_ == 0;
+      if (works || each->mayWork()) return false;
+      next = each;
+    }
+    if (!next) return true;
+    next->hasTurn_ = true;
+    next->changed_.notify_all();
+    return false;
+  }
+
+  /// When the first follower has work again.
   static std::uint64_t nextWork() {
     std::uint64_t next = never;
     for (const WakeEvent* each = firstEvent; each; each = each->next_)
-      if (each->followed_) next = std::min(next, each->signalled_ ? 0 : each->waitsUntil_);
+      if (each->followed_) next = std::min(next, each->waitsUntil_);
     return next;
   }
 };
@@ -97,6 +123,15 @@ WakeEvent::~WakeEvent() {
 void WakeEvent::signal() {
   const std::lock_guard lock(eventsMutex);
   signalled_ = true;
+  if (mayWork()) changed_.notify_all();
+}
+
+bool WakeEvent::mayWork() const { return !worksLast_ || hasTurn_ || !clockIsStopped(); }
+
+void WakeEvent::signalAtOnce() {
+  const std::lock_guard lock(eventsMutex);
+  worksLast_ = false;
+  signalled_ = true;
   changed_.notify_all();
 }
 
@@ -105,8 +140,11 @@ bool WakeEvent::wait(std::uint32_t milliseconds) {
   const std::uint64_t end =
       milliseconds == forever ? never : clockMicroseconds() + std::uint64_t{milliseconds} * 1000;
   waitsUntil_ = end;
+  hasTurn_ = false;
   if (followed_) followerRests().notify_all();
-  for (std::uint64_t now; !signalled_ && (now = clockMicroseconds()) < end;) {
+  for (;;) {
+    const std::uint64_t now = clockMicroseconds();
+    if (mayWork() && (signalled_ || now >= end)) break;
     if (end == never || clockIsStopped())
       changed_.wait(lock);
     else
@@ -116,9 +154,10 @@ bool WakeEvent::wait(std::uint32_t milliseconds) {
   return std::exchange(signalled_, false);
 }
 
-ClockFollower::ClockFollower(WakeEvent& event) : event_(event) {
+ClockFollower::ClockFollower(WakeEvent& event, Turn turn) : event_(event) {
   const std::lock_guard lock(eventsMutex);
   isFollower = event_.followed_ = true;
+  event_.worksLast_ = turn == Turn::last;
 }
 
 ClockFollower::~ClockFollower() {
@@ -130,6 +169,7 @@ ClockFollower::~ClockFollower() {
 void putClockForward(std::uint32_t milliseconds) {
   const std::lock_guard lock(eventsMutex);
   (clockIsStopped() ? stoppedAt : ahead) += std::uint64_t{milliseconds} * 1000;
+  WakeEvents::giveAllTheirTurn();
   WakeEvents::wakeThoseDue();
 }
 
@@ -140,11 +180,11 @@ void letTimePass(std::uint32_t milliseconds) {
   }
   const std::uint64_t end = clockMicroseconds() + std::uint64_t{milliseconds} * 1000;
   std::unique_lock lock(eventsMutex);
-  const auto allRest = [] { return WakeEvents::nextWork() > clockMicroseconds(); };
   for (;;) {
-    const bool inTime = followerRests().wait_for(lock, longestWork, allRest);
+    const bool inTime = followerRests().wait_for(lock, longestWork, WakeEvents::momentIsOver);
     if (!clockIsStopped() || stoppedAt >= end) break;
     stoppedAt = inTime ? std::min(end, WakeEvents::nextWork()) : end;
+    if (!inTime) WakeEvents::giveAllTheirTurn();
     WakeEvents::wakeThoseDue();
     if (!inTime) break;
   }

@@ -38,7 +38,7 @@ struct ChannelPlaybackState {
   struct Timer : TimerTask {
     ChannelPlaybackState* owner;
     bool runs, countedInMix, endsNote;
-    std::uint64_t end;  // of the last one that was a task, in microseconds of the clock
+    std::uint64_t end;  // of a task, in microseconds of the clock
     bool goesOn;        // from there, and not from the present moment
   };
 
@@ -99,7 +99,9 @@ struct ChannelPlaybackState {
   ErrorCode quiet();
   void startTimer(std::int16_t halfMilliseconds);
   void cancelTimer();
+  bool countInMix(std::uint64_t microseconds);
   bool isAnythingHeard() const;
+  void takeWaitsIntoMix() const;
   std::uint16_t effectiveLeft() const;
   std::uint16_t effectiveRight() const;
 

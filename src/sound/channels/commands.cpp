@@ -134,6 +134,7 @@ ErrorCode countDown(Channel& arriving, Word group) {
     each->currentCommand = state.countdown;
     if (state.countdown.shortParameter != 0) continue;
     state.countsDown = false;
+    state.takeWaitsIntoMix();
     if (state.runQueueHoldingRequests()) starting.push_back(&state);
   }
   ErrorCode result = noError;
@@ -182,10 +183,9 @@ void Channel::startTimer(std::int16_t halfMilliseconds) {
   timer.runs = busy = true;
   timer.endsNote = channel.currentCommand.number == timedNoteCommand;
   const auto duration = static_cast<std::uint16_t>(halfMilliseconds) * 500u;
-  const SoundAlarm alarm = {duration, durationEnds, toWord(this)};
-  timer.countedInMix = (timer.endsNote || holdsRequests || isAnythingHeard()) &&
-                       setInfo(*this, soundAlarmInfo, toWord(&alarm)) == noError;
-  if (timer.countedInMix) return;
+  if (timer.endsNote) takeWaitsIntoMix();
+  timer.countedInMix = false;
+  if ((timer.endsNote || holdsRequests || isAnythingHeard()) && countInMix(duration)) return;
   const std::uint64_t now = platform::clockMicroseconds();
   timer.procedure = timerTaskEnds;
   timer.end = (timer.goesOn ? timer.end : now) + duration;
@@ -199,6 +199,22 @@ void Channel::cancelTimer() {
     setInfo(*this, soundAlarmInfo, 0);
   else
     RemoveTimerTask(&timer);
+}
+
+bool Channel::countInMix(std::uint64_t microseconds) {
+  const SoundAlarm alarm = {static_cast<std::uint32_t>(microseconds), durationEnds, toWord(this)};
+  return timer.countedInMix = setInfo(*this, soundAlarmInfo, toWord(&alarm)) == noError;
+}
+
+/// Before the device starts: what comes after the waits under way is then heard in time with it.
+void Channel::takeWaitsIntoMix() const {
+  if (isAnythingHeard()) return;
+  const std::uint64_t now = platform::clockMicroseconds();
+  for (SoundChannel* each = soundGlobals()->firstChannel; each; each = each->nextChannel) {
+    Channel& other = *each->playbackState;
+    if (other.device != device || !other.timer.runs || other.timer.countedInMix) continue;
+    if (other.countInMix(std::max(other.timer.end, now) - now)) RemoveTimerTask(&other.timer);
+  }
 }
 
 bool Channel::isAnythingHeard() const {

@@ -144,6 +144,7 @@ ErrorCode Channel::sendRequest(std::uint32_t actions) {
     requestIsHeld = true;
     return noError;
   }
+  if (!(actions & prepareSoundOnly)) takeWaitsIntoMix();
   const auto error =
       static_cast<ErrorCode>(SoundSetSourceBuffer(device, source, &request, actions));
   if (error) {

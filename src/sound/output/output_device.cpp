@@ -95,7 +95,9 @@ std::int32_t OutputDevice::prepare(std::uint32_t) {
     platform::raiseThreadPriority();
     for (std::uint32_t wait = forever; direction.wait(wait), !direction.stopping();) wait = feed();
   };
-  if (feeder_.start(feedUntilStopped) != noError) return noHandlerComponentError;
+  // Commands that are given at the same moment are heard together.
+  if (feeder_.start(feedUntilStopped, platform::ClockFollower::Turn::last) != noError)
+    return noHandlerComponentError;
   return OpenSoundMixer(&mixed, 0, &mixer_);
 }
 
