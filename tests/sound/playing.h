@@ -28,7 +28,7 @@ class TestChannel {
     const ChannelCommand command = {number, shortValue, toWord(longValue)};
     return RunChannelCommandNow(channel_, &command);
   }
-  /// All are in the queue before the first runs, so that the feeding thread can't get ahead.
+  /// All are in the queue before the first runs.
   void queueTogether(std::initializer_list<ChannelCommand> commands) {
     now(pauseQueueCommand);
     for (const ChannelCommand& command : commands)
