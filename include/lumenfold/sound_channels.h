@@ -105,9 +105,9 @@ struct ChannelCommand {
   Word longParameter = 0;
 };
 
-/// Durations are in half milliseconds; note 69 is 440 Hz. Sounds, notes, rests and waits are heard one
-/// behind the other without a gap. The queue runs as they are mixed, up to 0.3 seconds earlier, and so
-/// do its callbacks.
+/// Durations are in half milliseconds; note 69 is 440 Hz. Sounds, notes, rests and waits are heard
+/// one behind the other without a gap. The queue runs as they are mixed, up to 0.3 seconds earlier,
+/// and so do its callbacks.
 enum ChannelCommandNumber : std::uint16_t {
   idleCommand = 0,
   quietCommand = 3,

@@ -54,9 +54,8 @@ class WakeEvent {
 /// Says for a scope that the calling thread is at work whenever it does not wait for this event.
 class ClockFollower {
  public:
-  /// When a thread works that is due at the same moment of a stopped clock as others are. What
-  /// works last finds all that they do at that moment, in every run: the callers of letTimePass
-  /// too.
+  /// When it works, of the threads that are due at one moment of a stopped clock. The last finds
+  /// all that the others do then, and the callers of letTimePass too: so every run is the same.
   enum class Turn { any, last };
 
   explicit ClockFollower(WakeEvent&, Turn = Turn::any);

@@ -180,11 +180,11 @@ ErrorCode Channel::setSynthesizer(std::int16_t kind) {
 void Channel::startTimer(std::int16_t halfMilliseconds) {
   cancelTimer();
   timer.owner = this;
-  timer.runs = busy = true;
   timer.endsNote = channel.currentCommand.number == timedNoteCommand;
-  const auto duration = static_cast<std::uint16_t>(halfMilliseconds) * 500u;
   if (timer.endsNote) takeWaitsIntoMix();
+  timer.runs = busy = true;
   timer.countedInMix = false;
+  const auto duration = static_cast<std::uint16_t>(halfMilliseconds) * 500u;
   if ((timer.endsNote || holdsRequests || isAnythingHeard()) && countInMix(duration)) return;
   const std::uint64_t now = platform::clockMicroseconds();
   timer.procedure = timerTaskEnds;
