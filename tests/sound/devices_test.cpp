@@ -194,9 +194,9 @@ TEST_P(EitherDevice, StartsEachOfAQueueOfScheduledSoundsAtItsTime) {
     sounds.push_back({soundHeaderFor(noise, 2), scheduledAtTime});
     sounds.back().startTime = {start.value + milliseconds * 1000, start.scale, start.base};
   }
-  channel.now(pauseQueueCommand);
+  channel.queue(countdownCommand, 2, 1);
   for (const ScheduledSound& sound : sounds) channel.queue(playScheduledCommand, 0, &sound);
-  channel.now(resumeQueueCommand);
+  TestChannel().queue(countdownCommand, 1, 1);
   letTimePass(4000);
   const SoundFrames heard = afterwards.heard(), whole = framesOf(noise);
   for (const ScheduledSound& sound : sounds) {

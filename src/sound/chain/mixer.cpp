@@ -147,7 +147,17 @@ std::int32_t Mixer::setNextStates(std::span<const SoundSourceId> ids, State stat
 }
 
 std::int32_t Mixer::startSources(std::int16_t count, const SoundSourceId* ids) {
-  return setNextStates(listOf(count, ids), State::playing);
+  const auto sources = listOf(count, ids);
+  if (const std::int32_t error = setNextStates(sources, State::playing)) return error;
+  for (const SoundSourceId id : sources) {
+    MixerSource& source = *find(id);
+    SourceBufferRequest* request = source.request;
+    const bool wasOnlyPrepared = request && request->result != soundRequestPlays;
+    if (!wasOnlyPrepared || !(request->description.flags & soundHasStartTime)) continue;
+    request->result = soundRequestPlays;
+    if (const std::int32_t error = schedule(source, *request)) return error;
+  }
+  return noError;
 }
 
 std::int32_t Mixer::pauseSources(std::int16_t count, const SoundSourceId* ids) {
@@ -199,10 +209,12 @@ std::int32_t Mixer::play(MixerSource& source, SourceBufferRequest& request, std:
   if (const auto error = SoundSetSourceBuffer(source.head, toWord(&source), &request, actions))
     return error;
   if (actions & prepareSoundOnly) return noError;
-  if (!(request.description.flags & soundHasStartTime)) {
-    source.setState(State::playing);
-    return noError;
-  }
+  if (request.description.flags & soundHasStartTime) return schedule(source, request);
+  source.setState(State::playing);
+  return noError;
+}
+
+std::int32_t Mixer::schedule(MixerSource& source, const SourceBufferRequest& request) {
   if (!source.clock) return noComponentError;
   ScaledTime now = {};
   if (const std::int32_t error = ClockGetTime(source.clock, &now)) return error;

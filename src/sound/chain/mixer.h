@@ -102,6 +102,7 @@ class Mixer {
   std::int32_t setNextStates(std::span<const SoundSourceId>, MixerSource::State);
   std::int32_t fitChain(MixerSource&, SoundBufferDescription input);
   std::int32_t play(MixerSource&, SourceBufferRequest&, std::uint32_t actions);
+  std::int32_t schedule(MixerSource&, const SourceBufferRequest&);
   std::int32_t insertFilter(MixerSource&, const PreMixFilter&);
   void setAlarm(MixerSource&, const SoundAlarm&) const;
   void setRate(SampleRate);
