@@ -24,14 +24,17 @@ using Item = StoredAtom;
 std::vector<Item> itemsOf(UserData list) { return atomsIn(bytesOf(list), userDataHeaderSize); }
 
 std::size_t endOfItems(UserData list) {
-  const auto items = itemsOf(list);
-  return items.empty() ? userDataHeaderSize : items.back().end();
+  std::size_t end = userDataHeaderSize;
+  while (const auto item = atomAt(bytesOf(list), end)) end = item->end();
+  return end;
 }
 
 std::optional<Item> findItem(UserData list, FourCharacterCode type, std::int32_t index) {
-  for (const Item& item : itemsOf(list))
-    if (item.type == type && index > 0 && --index == 0) return item;
-  return std::nullopt;
+  const Bytes bytes = bytesOf(list);
+  auto item = atomAt(bytes, userDataHeaderSize);
+  while (item && !(item->type == type && index > 0 && --index == 0))
+    item = atomAt(bytes, item->end());
+  return item;
 }
 
 Bytes behindHeader(UserData list) {

@@ -76,9 +76,20 @@ std::size_t cutAt(TrackRecord& track, TimeValue time) {
   return edit.index + 1;
 }
 
+/// An estimate, as most neighbours are far apart and a list may have many.
+bool mayContinue(const TrackRecord& track, const EditEntry& edit, const EditEntry& next) {
+  if (!track.media) return true;
+  const double pace = edit.rate == 0 ? 1 : static_cast<double>(edit.rate) / fixedOne;
+  const double length =
+      pace * edit.duration * (*track.media)->header.timeScale / movieOf(track).header.timeScale;
+  const double roundings = 2 + 2 * std::abs(pace);
+  return std::abs(static_cast<double>(next.mediaTime) - edit.mediaTime - length) < roundings;
+}
+
 bool continues(const TrackRecord& track, const EditEntry& edit, const EditEntry& next) {
   if (isEmpty(edit) || isEmpty(next)) return isEmpty(edit) && isEmpty(next);
-  return edit.rate == next.rate && mediaTimeAfter(track, edit, edit.duration) == next.mediaTime;
+  return edit.rate == next.rate && mayContinue(track, edit, next) &&
+         mediaTimeAfter(track, edit, edit.duration) == next.mediaTime;
 }
 
 // ---- Operations --------------------------------------------------------------------------------
@@ -213,6 +224,24 @@ std::vector<EditPiece> piecesOf(TrackRecord& track, TimeValue start, TimeValue e
     pieces.push_back(piece);
   }
   return pieces;
+}
+
+PlaySegment shownBetween(const TrackRecord& track, TimeValue start, TimeValue end) {
+  PlaySegment shown;
+  end = std::min(end, track.header.duration);
+  std::int64_t editStart = 0;
+  for (const EditEntry& edit : track.edits) {
+    if (editStart >= end) break;
+    const bool isLast = &edit == &track.edits.back();
+    const std::int64_t editEnd = isLast ? end : editStart + edit.duration;
+    const std::int64_t before = std::max<std::int64_t>(start - editStart, 0);
+    if (editStart + before < editEnd &&
+        !isEmpty(restOf(track, edit, static_cast<TimeValue>(before))))
+      shown = {shown.isSet() ? shown.start : static_cast<TimeValue>(editStart + before),
+               static_cast<TimeValue>(std::min<std::int64_t>(editEnd, end))};
+    editStart = editEnd;
+  }
+  return shown;
 }
 
 std::vector<EditPiece> settled(const TrackRecord& track, const EditPiece& piece) {

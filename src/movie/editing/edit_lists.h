@@ -45,6 +45,9 @@ std::vector<EditPiece> settled(const TrackRecord& track, const EditPiece& piece)
 /// The same for all edits, before their media grows.
 void settleEdits(TrackRecord& track);
 
+/// From the first to the last moment between two times at which the track shows something.
+PlaySegment shownBetween(const TrackRecord& track, TimeValue start, TimeValue end);
+
 /// Makes the durations add up to the track's, without changing what it shows. Whoever changes the
 /// list does this first.
 void fitEditsToTrack(TrackRecord& track);

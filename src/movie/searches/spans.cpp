@@ -85,12 +85,8 @@ void playRange(TrackRecord& track, TimeValue* startOut, TimeValue* durationOut) 
   const bool plays = movie.active && track.enabled() &&
                      (track.header.versionAndFlags & movie.usage) == movie.usage;
 
-  PlaySegment shown;
-  TimeValue time = std::max(range.start, 0);
-  for (const EditPiece& piece : piecesOf(track, time, plays ? range.end : 0)) {
-    if (!isEmpty(piece)) shown = {shown.isSet() ? shown.start : time, time + piece.duration};
-    time += piece.duration;
-  }
+  const PlaySegment shown =
+      plays ? shownBetween(track, std::max(range.start, 0), range.end) : PlaySegment();
   giveOut(startOut, shown.start);
   giveOut(durationOut, shown.isSet() ? shown.end - shown.start : 0);
 }
