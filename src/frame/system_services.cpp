@@ -11,6 +11,7 @@
 
 #include "frame/hooks.h"
 #include "frame/operations.h"
+#include "frame/threads/library_lock.h"
 #include "frame/text.h"
 #include "platform/system/shell.h"
 #include "platform/system/system.h"
@@ -55,6 +56,7 @@ bool pickColor(PointVH, CountedText prompt, const RGBTriple* in, RGBTriple* out)
                                     in->red >> 8 | (in->green >> 8) << 8 | (in->blue >> 8) << 16),
                                 .lCustData = prompt ? toWord(title.c_str()) : 0,
                                 .lpfnHook = placeColorDialog};
+  const WaitScope waits;
   if (!platform::ChooseColorA(&dialog)) return false;
   const auto component = [&](int shift) {
     return static_cast<std::uint16_t>((dialog.rgbResult >> shift & 0xFF) * 0x101);

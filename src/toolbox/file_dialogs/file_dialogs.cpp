@@ -17,6 +17,7 @@
 #include "toolbox/idle_operations.h"
 #include "toolbox/windows/native_geometry.h"
 #include "toolbox/windows/window_port_scope.h"
+#include "toolbox/windows/window_procedure.h"
 
 namespace lumenfold {
 
@@ -116,6 +117,7 @@ class FileDialogRun {
     request.Flags |= OFN_EXPLORER | OFN_HIDEREADONLY | OFN_ENABLEHOOK;
     request.lCustData = toWord(this);
     request.lpfnHook = hookProcedure;
+    const WaitScope waits;
     if (!dialog(&request)) return;
     reply_.good = 1;
     reply_.type = fileTypeOf(path_);
@@ -139,6 +141,7 @@ class FileDialogRun {
   // ---- The system's hook
 
   static LRESULT hookProcedure(HWND window, std::uint32_t message, WPARAM, LPARAM lParam) {
+    const LibraryLockScope lock;
     const HWND holder = GetParent(window);
     if (message == WM_INITDIALOG) {
       fromWord<FileDialogRun*>(fromWord<OPENFILENAMEA*>(lParam)->lCustData)->begin(holder);
@@ -201,6 +204,7 @@ class FileDialogRun {
   // ---- The holder's messages
 
   static LRESULT holderProcedure(HWND holder, std::uint32_t message, WPARAM wParam, LPARAM lParam) {
+    const LibraryLockScope lock;
     const FileDialogRun* const run = runOf(holder);
     if (!run) return 1;
     if (message == tickMessage) {

@@ -198,6 +198,7 @@ MenuChoice selectFromPopUp(MenuHandle menu, std::int16_t top, std::int16_t left,
     AppendMenuA(popUp.menu, flags, static_cast<std::uintptr_t>(number++),
                 literalLabel(item.text).c_str());
   }
+  const WaitScope waits;
   const std::int32_t chosen = TrackPopupMenu(popUp.menu, TPM_NONOTIFY | TPM_RETURNCMD, left - 1,
                                              top - 1, 0, popUp.owner, nullptr);
   return chosen <= 0 || chosen == current ? 0 : menuChoice(id, static_cast<std::int16_t>(chosen));

@@ -1,0 +1,189 @@
+// Everybody at once: a film that plays in a window and two threads that call the library without a
+// pause, while the main thread waits for something, in one way after the other.
+//
+//   const TestWindow window({40, 40, 200, 300});
+//   const BusyThreads others(window);
+//   for (const WayToWait& each : waysToWait(window)) {
+//     const std::jthread ending([&] { others.letAllWork(), each.end(); });
+//     each.wait();
+//   }
+#pragma once
+
+#include <lumenfold/dialogs.h>
+#include <lumenfold/file_dialogs.h>
+#include <lumenfold/offscreen.h>
+#include <lumenfold/pixel_maps.h>
+#include <lumenfold/platform/input.h>
+#include <lumenfold/sound_channels.h>
+#include <lumenfold/transfers.h>
+
+#include <atomic>
+#include <chrono>
+#include <thread>
+
+#include "support/test_movies.h"
+#include "support/test_windows.h"
+
+namespace lumenfold {
+
+/// Makes one call again and again, on a thread of its own.
+class CallingThread {
+ public:
+  using Clock = std::chrono::steady_clock;
+
+  explicit CallingThread(std::function<void()> call)
+      : thread_([this, call = std::move(call)](const std::stop_token& end) {
+          while (!end.stop_requested()) {
+            const Clock::time_point begin = Clock::now();
+            call();
+            longest_ = std::max(longest_.load(), Clock::now() - begin);
+            ++calls_;
+          }
+        }) {}
+
+  int calls() const { return calls_; }
+  Clock::duration longestCall() const { return longest_; }
+
+ private:
+  std::atomic<int> calls_ = 0;
+  std::atomic<Clock::duration> longest_ = Clock::duration::zero();
+  std::jthread thread_;  // the last: it uses the others
+};
+
+/// An offscreen picture, and a call that copies all of it: 4 MB.
+class LongCall {
+ public:
+  LongCall() {
+    constexpr Rectangle bounds{0, 0, 1000, 1000};
+    for (DrawingPort*& each : worlds_)
+      mustWork(NewOffscreenWorld(&each, pixelFormat::bgra, &bounds, nullptr, nullptr, 0),
+               "a world");
+  }
+  ~LongCall() {
+    for (DrawingPort* each : worlds_) DisposeOffscreenWorld(each);
+  }
+  LongCall(const LongCall&) = delete;
+
+  void operator()() const {
+    SetCurrentPort(worlds_[1]);
+    TransferBits(&worlds_[0]->bitmap, &worlds_[1]->bitmap, &worlds_[0]->portRect,
+                 &worlds_[1]->portRect, sourceCopy, nullptr);
+  }
+
+ private:
+  DrawingPort* worlds_[2] = {};
+};
+
+/// It plays in a window, again and again.
+class LoopingFilm {
+ public:
+  explicit LoopingFilm(ToolboxWindow* window) {
+    addVideoTrack(movie_, {.width = 64, .height = 48});
+    MovieSetPortAndDevice(movie_, window, nullptr);
+    setLooping(movie_);
+    mustWork(MovieStart(movie_), "starting the film");
+  }
+  void operator()() const {
+    TaskMovies(movie_, 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+
+ private:
+  const MovieClientScope client_;
+  const MemoryMovie movie_{newMovieActive};
+};
+
+class BusyThreads {
+ public:
+  explicit BusyThreads(ToolboxWindow* window) : film_(window) {}
+
+  /// Returns once each has called some more times.
+  void letAllWork() const {
+    constexpr int some = 20;
+    for (const CallingThread* each : {&playing_, &inShortCalls_, &inLongCalls_})
+      for (const int enough = each->calls() + some; each->calls() < enough;)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+
+  /// For the lock: the calls themselves take no time.
+  CallingThread::Clock::duration longestWait() const { return inShortCalls_.longestCall(); }
+
+ private:
+  const LoopingFilm film_;
+  const LongCall copy_;
+  const CallingThread playing_{std::cref(film_)}, inLongCalls_{std::cref(copy_)};
+  const CallingThread inShortCalls_{[] { DestroyHandle(AllocateHandle(100)); }};
+};
+
+/// What a program's main thread may wait in, and how another one ends that.
+struct WayToWait {
+  const char* name;
+  std::function<void()> wait, end;
+};
+
+/// To be used one after the other, in this order. The window must be in sight.
+inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
+  namespace desktop = platform::desktop;
+  constexpr int minute = 60;
+  const auto ended = std::make_shared<std::atomic<bool>>();
+  const auto takeEvents = [ended] {
+    for (ToolboxEvent event; !ended->exchange(false);) EventGetNext(eventMask::all, &event);
+  };
+  const auto endLoop = [ended] { *ended = true; };
+
+  const TestHandle noItems(std::string(2, '\xFF'));
+  constexpr Rectangle place{300, 300, 400, 500};
+  ToolboxDialog* const dialog = DialogCreate(nullptr, &place, CountedString("Wait"), false,
+                                             windowFrame::dialog, inFront, false, 0, noItems);
+
+  SoundChannel* channel = nullptr;
+  mustWork(NewSoundChannel(&channel, sampledSynthesizer, 0, nullptr), "a channel");
+  static constexpr ChannelCommand pause{pauseQueueCommand}, resume{resumeQueueCommand}, nothing{};
+  RunChannelCommandNow(channel, &pause);
+
+  return {
+      {"EventGetNext", takeEvents, endLoop},
+      {"EventWaitNext",
+       [] {
+         ToolboxEvent event;
+         EventWaitNext(eventMask::keyDown, &event, 60 * minute, nullptr);
+       },
+       [] { EventPostPlain(keyDownEvent, 'A'); }},
+      {"DelayTicks", [] { DelayTicks(60 * minute, nullptr); },
+       [] { platform::putClockForward(1000 * minute); }},
+      {"a held title bar",
+       [=, caption = window.caption()] {
+         desktop::moveMouse(caption.x, caption.y);
+         desktop::pressMouse();
+         takeEvents();
+       },
+       [=] {
+         endLoop();
+         desktop::releaseMouse();
+       }},
+      {"a modal dialog",
+       [dialog] {
+         ShowWindowRecord(dialog);
+         DialogRunModal(nullptr, nullptr);
+       },
+       [dialog] { DialogDispose(dialog); }},
+      {"a file dialog",
+       [] {
+         FileDialogReply reply;
+         OpenFileDialog(nullptr, 0, nullptr, &reply);
+       },
+       [] {
+         desktop::pressKey(platform::VK_ESCAPE);
+         desktop::releaseKey(platform::VK_ESCAPE);
+       }},
+      {"a full channel",
+       [channel] {
+         for (int i = 0; i <= channel->queueLength; ++i)
+           QueueChannelCommand(channel, &nothing, false);
+         DisposeSoundChannel(channel, false);
+       },
+       [channel] { RunChannelCommandNow(channel, &resume); }},
+  };
+}
+
+}  // namespace lumenfold
