@@ -34,7 +34,7 @@ class AccessMutex {
 
 /// Lies in a locked handle and never moves.
 struct ScreenAccessRecord {
-  std::uint32_t flags = 0;                      // accessFlag
+  std::atomic<std::uint32_t> flags = 0;         // accessFlag
   ScreenSurfacePointer surface;                 // of a screen
   AccessMutex drawing;                          // held between begin and end of direct access
   std::int32_t lockCount = 0;                   // the surface is locked when this is above 0

@@ -211,6 +211,8 @@ ErrorCode walkForCompressing(Walk& walk, PixelMap** source) {
 
 ErrorCode walkDevices(Walk walk, PixelMap** pixels) {
   const bool wasDrawing = std::exchange(walk.sequence.drawing, true);
+  if (const DrawingPort* port = walk.sequence.port)
+    walk.sequence.portIsOnScreen = isOnScreen(&port->bitmap);
   const ErrorCode error = !walk.sequence.port     ? parameterError
                           : compresses(walk.mode) ? walkForCompressing(walk, pixels)
                                                   : walkForDrawing(walk, pixels);

@@ -18,11 +18,12 @@ struct OpenAccess {
 };
 thread_local std::vector<OpenAccess> openAccesses;  // oldest first
 
+/// Only access keeps the port's pixels where they are, so it is not asked whose they are before.
 ErrorCode openPort(Sequence& sequence, DrawingPort* port) {
   const bool nested = std::ranges::any_of(openAccesses, [&](const OpenAccess& each) {
     return each.sequence == &sequence && each.holdsScreen;
   });
-  const bool holdsScreen = !nested && isOnScreen(&port->bitmap);
+  const bool holdsScreen = !nested && port == sequence.port && sequence.portIsOnScreen;
   openAccesses.push_back({&sequence, holdsScreen});
   return holdsScreen ? BeginScreenAccess(port) : noError;
 }

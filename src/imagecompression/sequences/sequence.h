@@ -209,6 +209,7 @@ struct ImageDecompressionSequence {
 
   // Where and how frames are drawn.
   DrawingPort* port = nullptr;
+  std::atomic<bool> portIsOnScreen = false;  // where the screen's memory moves, ask nothing else
   GraphicsDevice** device = nullptr;
   std::unique_ptr<StandInPort> standIn;  // is `port`, for a one-bit port
   Rectangle askedSourceRect{};

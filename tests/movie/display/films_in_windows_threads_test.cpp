@@ -322,6 +322,16 @@ class QuickFilm {
   const MemoryMovie movie{newMovieActive};
 };
 
+TEST(PlayingFilm, IsDrawnWhileTheScreenChangesItsDepth) {
+  const QuickFilm film;
+  for (int round = 0; round < 200; ++round) {
+    TaskMovies(film.movie, 0);
+    desktop::setMode({.width = 240, .height = 200, .bitsPerPixel = round % 2 ? 32 : 16});
+    CycleScreenAccess(film.window);  // finds the screen's memory elsewhere
+  }
+  desktop::setMode({});
+}
+
 TEST(PlayingFilm, IsDrawnWhileItsWindowIsUpdatedAndItsOriginMoves) {
   const QuickFilm film;
   for (int round = 0; round < 1000; ++round) {
