@@ -8,6 +8,8 @@
 
 #include "frame/threads/threads.h"
 #include "platform/system/process.h"
+#include "platform/system/quiet_thread.h"
+#include "platform/system/system.h"
 
 namespace lumenfold {
 
@@ -46,10 +48,11 @@ ErrorCode WorkerThread::start(Work work, platform::ClockFollower::Turn turn) {
   const std::lock_guard lock(mutex_);
   if (direction_) return 0;
   const auto direction = std::make_shared<Direction>();
+  direction->process_ = platform::GetCurrentProcessId();
   std::promise<void> follows;
   const std::future<void> following = follows.get_future();
   try {
-    thread_ = std::thread(
+    thread_ = platform::quietThread(
         [direction, turn, work = std::move(work), follows = std::move(follows)]() mutable {
           const platform::ClockFollower follower(direction->wake_, turn);
           follows.set_value();
@@ -91,6 +94,7 @@ void WorkerThread::stopWithin(std::chrono::milliseconds patience) {
     while (*link != this) link = &(*link)->nextRunning_;
     *link = nextRunning_;
   }
+  if (direction->process_ != platform::GetCurrentProcessId()) return thread.detach();
   direction->stopping_ = true;
   direction->wake_.signalAtOnce();
   if (thread.get_id() != std::this_thread::get_id() && direction->endsWithin(patience))

@@ -35,6 +35,7 @@ class WorkerThread {
     std::mutex mutex_;
     std::condition_variable ended_;
     bool hasEnded_ = false;
+    std::uint32_t process_ = 0;  // a forked child has the rest of this, but not the thread
   };
   /// Returns soon after `stopping` holds; whoever stops the thread wakes it.
   using Work = std::function<void(Direction&)>;

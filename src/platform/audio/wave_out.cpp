@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "platform/audio/voice.h"
+#include "platform/system/quiet_thread.h"
 #include "platform/system/system.h"
 
 namespace lumenfold::platform {
@@ -32,7 +33,7 @@ struct WaveStream {
     voice.play();
     std::promise<void> follows;
     const std::future<void> following = follows.get_future();
-    thread = std::thread([this, follows = std::move(follows)]() mutable {
+    thread = quietThread([this, follows = std::move(follows)]() mutable {
       const ClockFollower follower(changed);
       follows.set_value();
       raiseThreadPriority();

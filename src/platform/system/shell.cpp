@@ -8,7 +8,8 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <thread>
+
+#include "platform/system/quiet_thread.h"
 
 namespace lumenfold::platform {
 namespace {
@@ -26,7 +27,7 @@ bool spawn(const std::vector<std::string>& arguments) {
   const int error = posix_spawnp(&child, words[0], &files, nullptr, words.data(), environ);
   posix_spawn_file_actions_destroy(&files);
   if (error != 0) return false;
-  std::thread([child] { waitpid(child, nullptr, 0); }).detach();  // leaves no zombie
+  quietThread([child] { waitpid(child, nullptr, 0); }).detach();  // leaves no zombie
   return true;
 }
 
