@@ -1,16 +1,42 @@
 #include "platform/host/sdl.h"
 
 #include <dlfcn.h>
+#include <fcntl.h>
+#include <link.h>
+#include <sys/mman.h>
+#include <sys/sendfile.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <optional>
+#include <string>
 #include <string_view>
 
 namespace lumenfold::platform::host {
 namespace {
 
+/// The same file under another name, for that is what tells libraries apart. Where the system
+/// forbids code from such a place, it is the one that the client has.
+void* loadOwnCopy(const char* name) {
+  void* const common = dlopen(name, RTLD_NOW | RTLD_LOCAL);
+  const link_map* map = nullptr;
+  if (!common || dlinfo(common, RTLD_DI_LINKMAP, &map) != 0) return common;
+  const int file = open(map->l_name, O_RDONLY | O_CLOEXEC);
+  const int copy = memfd_create("SDL", MFD_CLOEXEC);
+  constexpr std::size_t most = 1 << 30;
+  while (sendfile(copy, file, nullptr, most) > 0) {
+  }
+  void* const own =
+      dlopen(("/proc/self/fd/" + std::to_string(copy)).c_str(), RTLD_NOW | RTLD_LOCAL);
+  close(file);
+  close(copy);
+  if (!own) return common;
+  dlclose(common);
+  return own;
+}
+
 std::optional<Sdl> load() {
-  void* const library = dlopen("libSDL2-2.0.so.0", RTLD_NOW | RTLD_LOCAL);
+  void* const library = loadOwnCopy("libSDL2-2.0.so.0");
   if (!library) return {};
   Sdl found;
 #define LUMENFOLD_FIND(name)                                                         \

@@ -6,10 +6,10 @@
 #include <filesystem>
 #include <future>
 #include <mutex>
-#include <thread>
 
 #include "platform/host/sdl.h"
 #include "platform/system/process.h"
+#include "platform/system/quiet_thread.h"
 
 namespace lumenfold::platform::host {
 namespace {
@@ -61,13 +61,13 @@ void openDevice(const Sdl& library) {
   wanted.channels = 2;
   wanted.samples = bufferFrames;
   wanted.callback = fill;
-  if (library.AudioInit(nullptr) == 0)
+  if (library.InitSubSystem(SDL_INIT_AUDIO) == 0)
     device = library.OpenAudioDevice(nullptr, 0, &wanted, &given, SDL_AUDIO_ALLOW_FREQUENCY_CHANGE);
   if (device != 0) {
     rate = static_cast<std::uint32_t>(given.freq);
     library.PauseAudioDevice(device, 0);
   } else {
-    library.AudioQuit();
+    library.QuitSubSystem(SDL_INIT_AUDIO);
     settled.set_value();
   }
 }
@@ -76,7 +76,7 @@ void openDevice(const Sdl& library) {
 void closeDevice() {
   if (device == 0) return;
   static std::promise<void> closed;
-  std::thread([] {
+  quietThread([] {
     sdl()->CloseAudioDevice(device);
     closed.set_value();
   }).detach();
@@ -92,7 +92,7 @@ void openSound(SoundSupply soundSupply) {
   if (!library) return;
   if (!anyDriver) library->SetHint("SDL_AUDIODRIVER", "pulseaudio,pipewire");
   supply = soundSupply;
-  std::thread([library] {
+  quietThread([library] {
     openDevice(*library);
     library->TLSCleanup();
   }).detach();
