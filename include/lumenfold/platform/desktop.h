@@ -68,6 +68,10 @@ void releaseKey(int key);
 /// Presses and releases the keys of each character, shift included.
 void typeText(std::string_view text);
 
+/// Turning to another program does what a click on the bare desktop does. On the return, the window
+/// that was active before is active again.
+void setFocused(bool focused);
+
 /// Runs whenever the program looks at the mouse, a key or its messages, before it gets the answer:
 /// this moves the mouse while a loop runs. It must not change the library's state. Empty: nothing
 /// runs.

@@ -19,6 +19,7 @@
 
 #include "platform/host/keys.h"
 #include "platform/system/process.h"
+#include "platform/system/quiet_thread.h"
 #include "platform/user/screen_copy.h"
 
 namespace lumenfold::platform::host {
@@ -113,6 +114,8 @@ class Window {
       }
       case SDL_WINDOWEVENT:
         if (event.window.event == SDL_WINDOWEVENT_CLOSE) desktop::requestClose();
+        if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) desktop::setFocused(true);
+        if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) desktop::setFocused(false);
         damaged_ |= event.window.event == SDL_WINDOWEVENT_EXPOSED ||
                     event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED;
         return;
@@ -153,7 +156,7 @@ const Sdl* startVideo() {
 class Watcher {
  public:
   Watcher() {
-    std::thread([this] {
+    quietThread([this] {
       run();
       enter(State::ended);
     }).detach();

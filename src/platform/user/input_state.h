@@ -38,6 +38,7 @@ struct Input {
   std::deque<UserDeed> deeds;  // that no thread has taken yet
   std::uint64_t deedCount = 0;
   UserDeed lastPress{};
+  std::optional<bool> focused;  // since the person turned to another program, or came back
   std::shared_ptr<CursorObject> cursor;
   std::int32_t cursorLevel = 0;
   std::shared_ptr<std::function<void()>> script;

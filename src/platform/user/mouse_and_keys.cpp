@@ -82,6 +82,12 @@ void setInputScript(std::function<void()> script) {
   wakeAllQueues();
 }
 
+void setFocused(bool focused) {
+  const auto lock = lockGdi();
+  input().focused = focused;
+  wakeAllQueues();
+}
+
 // ---- The mouse
 
 /// A drag may leave the machine's window, but the mouse stays on the desktop, and with it what is

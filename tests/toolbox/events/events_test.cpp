@@ -152,3 +152,14 @@ TEST_F(Events, TellWhenTheUserLeavesAndComesBack) {
   EXPECT_EQ(seen[0].message, applicationSuspended);
   EXPECT_EQ(seen[1].message, applicationResumed);
 }
+
+TEST_F(Events, TellWhenTheUserTurnsToAnotherProgramAndBack) {
+  const HWND active = GetActiveWindow();
+  for (const bool focused : {false, true}) {
+    desktop::setFocused(focused);
+    const auto seen = user.events(eventMask::application);
+    ASSERT_EQ(seen.size(), 1u);
+    EXPECT_EQ(seen[0].message, focused ? applicationResumed : applicationSuspended);
+    EXPECT_EQ(GetActiveWindow(), focused ? active : nullptr);
+  }
+}

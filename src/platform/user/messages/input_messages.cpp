@@ -126,9 +126,16 @@ bool deliver(const UserDeed& deed, const Routed& routed) {
   return IsWindow(message.hwnd);
 }
 
+std::optional<bool> takeFocusChange() {
+  const auto lock = lockGdi();
+  return std::exchange(input().focused, std::nullopt);
+}
+
 }  // namespace
 
 std::optional<MSG> takeInput(const MessageFilter& filter, bool remove) {
+  if (const auto focused = takeFocusChange())
+    *focused ? reactivateApplication() : leaveApplication();
   const bool wantsKeys = filter.meets(WM_KEYFIRST, WM_KEYLAST);
   const bool wantsMouse = filter.meets(WM_MOUSEMOVE, WM_LBUTTONDBLCLK) ||
                           filter.meets(WM_NCMOUSEMOVE, WM_NCLBUTTONDBLCLK);

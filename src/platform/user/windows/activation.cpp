@@ -95,6 +95,18 @@ void deactivateApplication() {
   if (before && setApplicationActive(false)) SendMessageA(before, WM_ACTIVATEAPP, 0, 0);
 }
 
+void leaveApplication() {
+  exchange(&Attention::left, GetActiveWindow());
+  deactivateApplication();
+}
+
+void reactivateApplication() {
+  const HWND window = exchange(&Attention::left, nullptr);
+  const bool suits = withWindow(
+      window, [](WindowObject& w) { return w.has(WS_VISIBLE) && takesInput(w) && !w.ending; });
+  if (suits && !GetActiveWindow()) activate(window, WA_ACTIVE);
+}
+
 void handInputOn(HWND window) {
   if (isOrHolds(window, GetCapture())) ReleaseCapture();
   if (GetActiveWindow() == window) activate(withWindow(window, successorOf), WA_ACTIVE);

@@ -65,6 +65,7 @@ struct Attention {
   HWND active = nullptr, focus = nullptr, capture = nullptr;
   HWND grab = nullptr;     // of a menu or a drag: mouse and keys alike
   HWND pressed = nullptr;  // last: both presses of a double click meet it
+  HWND left = nullptr;     // was active when the person turned to another program
   bool applicationActive = false;
 };
 Attention& attention();
@@ -122,6 +123,9 @@ void settleExposures();
 
 void activate(HWND window, std::uint16_t how);
 void deactivateApplication();
+/// The same until `reactivateApplication`.
+void leaveApplication();
+void reactivateApplication();
 /// Whether the focus that it gets only comes back with its window. A client that raises an alert
 /// when it is told of the focus would do so for ever.
 bool regainsFocus(HWND window);
