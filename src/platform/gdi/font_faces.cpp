@@ -4,13 +4,15 @@
 #include FT_FREETYPE_H
 #include FT_TRUETYPE_TABLES_H
 
-#include <strings.h>
-
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 #include <map>
 #include <string>
 #include <tuple>
+#include <utility>
+
+#include "platform/system/locale.h"
 
 namespace lumenfold::platform {
 namespace {
@@ -66,6 +68,12 @@ FT_Face openFace(const char* file) {
   return nullptr;
 }
 
+/// Once: there is text, and nothing of it shows.
+void complain(const char* missingFile) {
+  if (static bool complained = false; !std::exchange(complained, true))
+    std::fprintf(stderr, "Lumenfold can't draw text. The font %s isn't installed\n", missingFile);
+}
+
 int scaled(long units, int size, long unitsPerEm) {
   return static_cast<int>(std::lround(static_cast<double>(units) * size / unitsPerEm));
 }
@@ -74,6 +82,13 @@ int scaled(long units, int size, long unitsPerEm) {
 long lineUnits(FT_Face face) {
   const auto* table = static_cast<const TT_OS2*>(FT_Get_Sfnt_Table(face, FT_SFNT_OS2));
   return table ? long{table->usWinAscent} + table->usWinDescent : face->height;
+}
+
+/// The second version's were made for grey edges: on whole pixels, the bars of small letters come
+/// out double.
+bool hasHintsForWholePixels(FT_Face face) {
+  const auto* table = static_cast<const TT_Header*>(FT_Get_Sfnt_Table(face, FT_SFNT_HEAD));
+  return table && table->Font_Revision < 0x20000;
 }
 
 /// Of all glyph pictures together. Text as high as a page reaches the limit soon, and then draws
@@ -87,13 +102,14 @@ std::span<const FontFamily> fontFamilies() { return families; }
 
 const FontFamily& familyOf(const char* faceName) {
   for (const FontFamily& family : families)
-    if (strcasecmp(family.name, faceName) == 0) return family;
+    if (isSameName(family.name, faceName)) return family;
   return families[1];
 }
 
 ScaledFont::ScaledFont(const char* file, int width, int height, bool smooth)
-    : face_(openFace(file)), smooth_(smooth) {
+    : file_(file), face_(openFace(file)), smooth_(smooth) {
   if (!face_) return;
+  hasOwnHints_ = hasHintsForWholePixels(face_);
   // A positive height is the line's; find the characters' that fills it.
   if (height < 0)
     height = -height;
@@ -138,15 +154,18 @@ void ScaledFont::forgetGlyphs() {
 /// pictures, and so the widths.
 FT_GlyphSlot ScaledFont::load(char32_t character) {
   if (character == '\t') character = ' ';
+  if (!face_) complain(file_);
   if (!face_ || character < 32) return nullptr;
-  return FT_Load_Char(face_, character, FT_LOAD_TARGET_MONO) == 0 ? face_->glyph : nullptr;
+  const FT_Int32 flags = FT_LOAD_TARGET_MONO | (hasOwnHints_ ? 0 : FT_LOAD_FORCE_AUTOHINT);
+  return FT_Load_Char(face_, character, flags) == 0 ? face_->glyph : nullptr;
 }
 
 int ScaledFont::advance(char32_t character) {
   const auto [place, isNew] = advances_.try_emplace(character);
   if (!isNew) return place->second;
-  if (const FT_GlyphSlot slot = load(character))
-    place->second = static_cast<int>((slot->advance.x + 32) >> 6);
+  if (const FT_GlyphSlot slot = load(character))  // FreeType's own hints widen small text
+    place->second = static_cast<int>(hasOwnHints_ ? (slot->advance.x + 32) >> 6
+                                                  : (slot->linearHoriAdvance + 0x8000) >> 16);
   return place->second;
 }
 

@@ -49,8 +49,11 @@ class ScaledFont {
   void measure(int width, int height);
   FT_GlyphSlot load(char32_t character);
   void forgetGlyphs();
-  FT_Face face_ = nullptr;
+
+  const char* file_;
+  FT_Face face_;
   bool smooth_;
+  bool hasOwnHints_ = false;  // else FreeType fits the outlines to the pixels
   std::unordered_map<char32_t, int> advances_;
   std::unordered_map<char32_t, Glyph> glyphs_;
 };
