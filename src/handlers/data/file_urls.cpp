@@ -1,17 +1,16 @@
 #include "handlers/data/file_urls.h"
 
 #include <algorithm>
-#include <cctype>
 #include <charconv>
+
+#include "platform/system/locale.h"
 
 namespace lumenfold {
 namespace {
 
-bool skipPrefix(std::string_view& text, std::string_view lowerCasePrefix) {
-  const auto same = [](unsigned char a, unsigned char b) { return std::tolower(a) == b; };
-  if (!std::ranges::equal(text.substr(0, lowerCasePrefix.size()), lowerCasePrefix, same))
-    return false;
-  text.remove_prefix(lowerCasePrefix.size());
+bool skipPrefix(std::string_view& text, std::string_view prefix) {
+  if (!platform::isSameName(text.substr(0, prefix.size()), prefix)) return false;
+  text.remove_prefix(prefix.size());
   return true;
 }
 
@@ -31,8 +30,9 @@ char takeCharacter(std::string_view& text) {
 }
 
 bool beginsWithDrive(std::string_view path) {
-  return path.size() >= 2 && std::isalpha(static_cast<unsigned char>(path[0])) &&
-         (path[1] == '|' || path[1] == ':') && (path.size() == 2 || path[2] == '\\');
+  const auto isLetter = [](char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); };
+  return path.size() >= 2 && isLetter(path[0]) && (path[1] == '|' || path[1] == ':') &&
+         (path.size() == 2 || path[2] == '\\');
 }
 
 }  // namespace

@@ -1,10 +1,10 @@
 #include <lumenfold/platform/fonts.h>
-#include <strings.h>
 
 #include <cmath>
 #include <cstring>
 
 #include "platform/gdi/text_run.h"
+#include "platform/system/locale.h"
 
 namespace lumenfold::platform {
 
@@ -33,7 +33,7 @@ std::int32_t EnumFontFamiliesA(HDC, const char* family, FONTENUMPROCA procedure,
                                std::intptr_t parameter) {
   std::int32_t result = 1;
   for (const FontFamily& known : fontFamilies()) {
-    if (family && strcasecmp(family, known.name) != 0) continue;
+    if (family && !isSameName(family, known.name)) continue;
     ENUMLOGFONTA font{};
     std::strncpy(font.elfLogFont.lfFaceName, known.name, sizeof font.elfLogFont.lfFaceName - 1);
     std::strncpy(font.elfFullName, known.name, sizeof font.elfFullName - 1);

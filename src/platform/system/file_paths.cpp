@@ -1,7 +1,6 @@
 // Windows paths outside, host paths inside.
 
 #include <dirent.h>
-#include <strings.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -9,6 +8,7 @@
 #include <filesystem>
 
 #include "platform/system/files.h"
+#include "platform/system/locale.h"
 
 namespace lumenfold::platform {
 namespace {
@@ -33,7 +33,7 @@ std::string findName(const std::string& folder, const std::string& name) {
   DIR* names = ::opendir(folder.empty() ? "." : folder.c_str());
   if (!names) return found;
   while (const dirent* each = ::readdir(names)) {
-    if (::strcasecmp(each->d_name, name.c_str()) != 0) continue;
+    if (!isSameName(each->d_name, name)) continue;
     if (found.empty() || each->d_name < found) found = each->d_name;
   }
   ::closedir(names);
@@ -137,10 +137,8 @@ std::vector<std::string> FindFiles(std::string_view folder, std::string_view pat
   for (std::filesystem::directory_iterator each(hostPath(folder), error), end;
        !error && each != end; each.increment(error)) {
     const std::string name = each->path().filename().string();
-    if (every ||
-        (name.size() >= extension.size() &&
-         ::strcasecmp(name.c_str() + name.size() - extension.size(), extension.c_str()) == 0))
-      names.push_back(name);
+    const std::size_t stem = name.size() - std::min(name.size(), extension.size());
+    if (every || isSameName(std::string_view(name).substr(stem), extension)) names.push_back(name);
   }
   std::sort(names.begin(), names.end());
   return names;

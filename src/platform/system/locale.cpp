@@ -1,7 +1,9 @@
 #include "platform/system/locale.h"
 
+#include <time.h>
+
+#include <algorithm>
 #include <chrono>
-#include <ctime>
 
 namespace lumenfold::platform {
 namespace {
@@ -17,8 +19,9 @@ std::string format(const char* form, const SYSTEMTIME& moment) {
   fields.tm_hour = moment.wHour;
   fields.tm_min = moment.wMinute;
   fields.tm_sec = moment.wSecond;
+  static const locale_t english = newlocale(LC_ALL_MASK, "C", nullptr);
   char text[128];
-  return {text, std::strftime(text, sizeof text, form, &fields)};
+  return {text, strftime_l(text, sizeof text, form, &fields, english)};
 }
 
 unsigned char lower(unsigned char c) {
@@ -53,6 +56,11 @@ std::string GetDateFormatA(const SYSTEMTIME& date) {
 std::string GetTimeFormatA(const SYSTEMTIME& time) {
   const int hour = time.wHour % 12;
   return std::to_string(hour ? hour : 12) + format(":%M:%S %p", time);
+}
+
+bool isSameName(std::string_view a, std::string_view b) {
+  const auto folded = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 0x20) : c; };
+  return std::ranges::equal(a, b, {}, folded, folded);
 }
 
 void CharLowerBuffA(char* text, std::int32_t length) {

@@ -1,8 +1,9 @@
-// Dates, times and letters as the user's system writes them.
+// Dates, times and letters, in English whatever locale the client has set.
 #pragma once
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 namespace lumenfold::platform {
 
@@ -17,6 +18,9 @@ void GetLocalTime(SYSTEMTIME* out);
 std::string GetDateFormatA(const SYSTEMTIME& date);
 /// "1:02:03 PM".
 std::string GetTimeFormatA(const SYSTEMTIME& time);
+
+/// Whether names are the same but for the case of English letters.
+bool isSameName(std::string_view a, std::string_view b);
 
 /// Lower case in place, by code page 1252.
 void CharLowerBuffA(char* text, std::int32_t length);

@@ -4,10 +4,10 @@
 #include <link.h>
 
 #include <algorithm>
-#include <cctype>
 #include <filesystem>
 
 #include "platform/system/files.h"
+#include "platform/system/locale.h"
 
 namespace lumenfold::platform {
 namespace {
@@ -34,11 +34,7 @@ std::string_view withoutExtension(std::string_view name) {
 }
 
 bool namesSameModule(std::string_view a, std::string_view b) {
-  a = withoutExtension(a);
-  b = withoutExtension(b);
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](unsigned char x, unsigned char y) {
-    return std::toupper(x) == std::toupper(y);
-  });
+  return isSameName(withoutExtension(a), withoutExtension(b));
 }
 
 const link_map* linkMapOf(HMODULE module) {
