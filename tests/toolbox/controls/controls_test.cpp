@@ -226,6 +226,36 @@ TEST_F(Controls, LeaveTheInsideOfGroupsAndUserItemsToTheClient) {
   ControlDisposeAll(document);
 }
 
+TEST_F(Controls, ShowWholeAfterAnUpdateOfTheirWindow) {
+  const CompiledResources resources(
+      "data 'PICT' 1 { shorts 0 0 0 30 120  0x1101 bytes 1 shorts 10 0 0 30 120 "
+      "bytes 0x31 shorts 0 0 30 120 bytes 255 }");
+  const TestWindow document({60, 520, 200, 700});
+  static constexpr Rectangle itemPlace{90, 30, 110, 150}, corner{40, 30, 50, 40};
+  const ControlHandle item =
+      ControlCreate(document, &itemPlace, nullptr, true, 0, 0, 1, ids::userItem, 0);
+  kCtrlSetUserProc(ControlGetComponent(item), 1,
+                   [](ToolboxWindow*, std::int16_t) { PaintRectangle(&itemPlace); });
+  dispatchMessages();
+  SetCurrentPort(document);
+  for (const Rectangle& stale : {document->portRect, corner}) {
+    WindowInvalidateRect(&stale);
+    WindowBeginUpdate(document);
+    EraseRectangle(&document->portRect);
+    const ControlHandle picture =
+        ControlCreate(document, &place, nullptr, true, 0, 0, 1, ids::picture, 0);
+    ControlDraw(picture);
+    WindowEndUpdate(document);
+    dispatchMessages();
+    for (const PointVH point : {PointVH{41, 31}, {69, 149}, {91, 31}, {109, 149}}) {
+      const POINT at = pointIn(document, point);
+      EXPECT_EQ(desktop::picture().at(at.x, at.y), 0u) << point.v << ", " << point.h;
+    }
+    ControlDispose(picture);
+  }
+  ControlDisposeAll(document);
+}
+
 TEST_F(Controls, LeaveTheKeysThatTheyHaveNoUseForToTheirWindow) {
   const TestWindow document({60, 520, 300, 750});
   static std::string typed;
@@ -377,9 +407,17 @@ TEST_F(Controls, StaticTextKeepsToItsSideAndBottom) {
   EXPECT_FALSE(sheet.isBlank({40, 130, 70, 150}));
   kCtrlSetText(ControlGetComponent(right), CountedString(""));
   EXPECT_TRUE(sheet.isBlank(place));
-  sheet.add(ids::staticText, {150, 30, 166, 80}, "Several words that wrap", 0, 0, 0);
+  const ControlHandle lines =
+      sheet.add(ids::staticText, {150, 30, 166, 80}, "Several words that wrap", 0, 0, 0);
   EXPECT_FALSE(sheet.isBlank({120, 30, 150, 80}));
   EXPECT_TRUE(sheet.isBlank({166, 30, 200, 80}));
+  kCtrlSetText(ControlGetComponent(lines), CountedString("One"));
+  EXPECT_TRUE(sheet.isBlank({110, 20, 150, 90}));
+  EXPECT_FALSE(sheet.isBlank({150, 30, 166, 80}));
+  kCtrlSetText(ControlGetComponent(lines), CountedString("Three words again"));
+  EXPECT_FALSE(sheet.isBlank({110, 20, 150, 90}));
+  ControlHide(lines);
+  EXPECT_TRUE(sheet.isBlank({110, 20, 180, 90}));
 }
 
 TEST_F(Controls, UserItemsDrawAndMayBeDisposedOfByTheirFilter) {
