@@ -20,6 +20,7 @@
 #include "drawing/ports/pixel_maps.h"
 #include "drawing/ports/ports.h"
 #include "drawing/screen/screen_access.h"
+#include "platform/user/windows/arrangement.h"
 
 namespace lumenfold {
 namespace {
@@ -53,7 +54,7 @@ class TargetContext {
     const platform::HWND window = isPorts ? GetNativeWindowHandle(port) : nullptr;
     if (!context_ || window != window_) {
       platform::ReleaseDC(window_, context_);
-      context_ = platform::GetDC(window_ = window);
+      context_ = platform::getContextOverChildren(window_ = window);
     }
     origin = {};
     platform::ClientToScreen(window, &origin);

@@ -71,7 +71,7 @@ static void workOutDrawable(ContextObject& context, const Raster& raster) {
   Region area(raster.bounds());
   context.origin = {};
   if (context.window) {
-    const WindowCanvas window = canvasOfWindow(context.window, context.withFrame);
+    const WindowCanvas window = canvasOfWindow(context);
     context.origin = window.origin;
     area = Region::combine(area, window.visible, RGN_AND);
   }

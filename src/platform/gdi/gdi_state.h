@@ -125,7 +125,7 @@ struct ContextObject : ObjectOf<Kind::context> {
   std::shared_ptr<BitmapObject> bitmap;  // of a memory or printer context
   std::shared_ptr<PrintJob> printJob;    // of a printer context
   HWND window = nullptr;                 // of a window's context
-  bool withFrame = false;
+  bool withFrame = false, overChildren = false;
 
   std::shared_ptr<PenObject> pen;
   std::shared_ptr<BrushObject> brush;

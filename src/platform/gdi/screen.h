@@ -54,7 +54,7 @@ struct WindowCanvas {
   POINT origin{};
   Region visible;
 };
-WindowCanvas canvasOfWindow(HWND window, bool withFrame);
+WindowCanvas canvasOfWindow(const ContextObject& context);
 
 /// The screen is a new one: all on it is painted anew.
 void fitDesktopToScreen();

@@ -346,6 +346,31 @@ TEST(ClientWindows, AreAttachedByCountAndKeepTheirMessages) {
   EXPECT_FALSE(IsWindow(native));
 }
 
+TEST(ClientWindows, ShowControlsThoughTheyClipTheirChildrenOnEveryWayToTheScreen) {
+  using namespace platform;
+  for (const std::int32_t flags : {0, +startWithoutDirectScreenAccess}) {
+    LibraryTerminate();
+    ASSERT_EQ(LibraryInitialize(flags), 0);
+    const HWND native =
+        CreateWindowExA(0, paperClass(), "Mine", WS_OVERLAPPEDWINDOW | WS_VISIBLE | WS_CLIPCHILDREN,
+                        100, 50, 200, 100, nullptr, nullptr, nullptr, nullptr);
+    ToolboxWindow* const window = AttachPortToNativeWindow(native, nullptr, attachAsClientWindow);
+    static constexpr lumenfold::Rectangle place{10, 10, 40, 60};
+    const ControlHandle item =
+        ControlCreate(window, &place, nullptr, true, 0, 0, 1, controlDefinition::userItem, 0);
+    kCtrlSetUserProc(ControlGetComponent(item), 1,
+                     [](ToolboxWindow*, std::int16_t) { PaintRectangle(&place); });
+    dispatchMessages();
+    const POINT middle = pointIn(window, {25, 35});
+    EXPECT_EQ(desktop::picture().at(middle.x, middle.y), 0u) << flags;
+    ControlDispose(item);
+    DetachPortFromNativeWindow(window);
+    DestroyWindow(native);
+  }
+  LibraryTerminate();
+  LibraryInitialize(0);
+}
+
 TEST(ClientWindows, AnIdleLoopGetsTheHeartbeatAndItsQuitMessage) {
   using namespace platform;
   const StoppedClock stopped;

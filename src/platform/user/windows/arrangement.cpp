@@ -35,10 +35,10 @@ Region visibleFrame(const WindowObject& window) {
   return isVisible(window) ? uncovered(window, Region(frameOnScreen(window))) : Region();
 }
 
-Region visibleClient(const WindowObject& window) {
+Region visibleClient(const WindowObject& window, bool withChildren) {
   if (!isVisible(window)) return {};
   Region area(clientOnScreen(window));
-  if (window.has(WS_CLIPCHILDREN))
+  if (window.has(WS_CLIPCHILDREN) && !withChildren)
     for (const WindowObject* child : window.children)
       if (child->has(WS_VISIBLE)) area = area - Region(frameOnScreen(*child));
   return uncovered(window, area);

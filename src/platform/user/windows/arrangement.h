@@ -15,4 +15,8 @@ void noteArrangementChange();
 /// its children do, a group box with its edge and its label.
 void findWhatIsHiddenBy(HWND window, HRGN out);
 
+/// As GetDC; but it draws over the window's children whatever its style, for a child may be who
+/// draws.
+HDC getContextOverChildren(HWND window);
+
 }  // namespace lumenfold::platform

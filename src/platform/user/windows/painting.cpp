@@ -9,18 +9,20 @@ namespace lumenfold::platform {
 
 // ---- Contexts
 
-static HDC contextOf(HWND window, bool withFrame) {
+static HDC contextOf(HWND window, bool withFrame, bool overChildren = false) {
   const auto lock = lockGdi();
   screen();
   if (window && !find<WindowObject>(window)) return nullptr;
   auto context = makeContext();
   context->window = window;
   context->withFrame = withFrame;
+  context->overChildren = overChildren;
   return addObject<HDC>(std::move(context));
 }
 
 HDC GetDC(HWND window) { return contextOf(window, false); }
 HDC GetWindowDC(HWND window) { return contextOf(window, true); }
+HDC getContextOverChildren(HWND window) { return contextOf(window, false, true); }
 
 bool ReleaseDC(HWND, HDC context) {
   const auto lock = lockGdi();
@@ -28,11 +30,12 @@ bool ReleaseDC(HWND, HDC context) {
   return object && !object->bitmap && DeleteDC(context);
 }
 
-WindowCanvas canvasOfWindow(HWND window, bool withFrame) {
-  const auto* object = find<WindowObject>(window);
+WindowCanvas canvasOfWindow(const ContextObject& context) {
+  const auto* object = find<WindowObject>(context.window);
   if (!object) return {};
-  const RECT place = withFrame ? frameOnScreen(*object) : clientOnScreen(*object);
-  return {{place.left, place.top}, withFrame ? visibleFrame(*object) : visibleClient(*object)};
+  const RECT place = context.withFrame ? frameOnScreen(*object) : clientOnScreen(*object);
+  return {{place.left, place.top},
+          context.withFrame ? visibleFrame(*object) : visibleClient(*object, context.overChildren)};
 }
 
 // ---- What is to be painted

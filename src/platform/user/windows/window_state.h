@@ -105,7 +105,7 @@ RECT frameOnScreen(const WindowObject& window);
 RECT clientOnScreen(const WindowObject& window);
 
 /// What no other window covers, in screen coordinates.
-Region visibleClient(const WindowObject& window);
+Region visibleClient(const WindowObject& window, bool withChildren = false);
 Region visibleFrame(const WindowObject& window);
 
 /// The visible ones of a window and all below it, each before those that paint over it.
