@@ -59,10 +59,11 @@ int findLineEnd(const OpenText& edit, int begin) {
       end = offset > 0 ? stretch.start + offset : breakBefore(edit, begin, stretch, room);
     return kind == textFits;
   });
-  // The blanks that it breaks at end it: the next one begins with a word.
-  if (end > begin && edit.text()[end - 1] != '\r')
-    while (end < edit->length && edit.text()[end] == ' ') ++end;
-  return end;
+  if (end > begin && edit.text()[end - 1] == '\r') return end;
+  // The blanks that it breaks at end it, with a return behind them: the next one begins with a
+  // word.
+  while (end < edit->length && edit.text()[end] == ' ') ++end;
+  return end < edit->length && edit.text()[end] == '\r' ? end + 1 : end;
 }
 
 LineHeightEntry tallestIn(const OpenText& edit, Span span) {

@@ -215,6 +215,14 @@ TEST_P(PlainAndStyled, LinesHoldAsManyWholeWordsAsFit) {
   }
 }
 
+TEST_P(PlainAndStyled, ABlankOverTheEdgeMakesNoEmptyLine) {
+  const std::string text = "word word  \rword";
+  for (std::int16_t width = 40; width < 100; ++width) {
+    const Editor edit(GetParam(), text, {0, 0, 160, width});
+    for (const int start : edit.starts()) EXPECT_NE(text[static_cast<std::size_t>(start)], '\r');
+  }
+}
+
 TEST_P(PlainAndStyled, TheMouseSelects) {
   const platform::StoppedClock clock;
   const Editor edit(GetParam(), "one two three\rfour five");
