@@ -10,6 +10,7 @@
 #include "support/compiled_resources.h"
 #include "support/control_sheet.h"
 #include "support/screenshots.h"
+#include "support/slider_pictures.h"
 
 using namespace lumenfold;
 using namespace lumenfold::platform;
@@ -71,21 +72,7 @@ constexpr const char* resources = R"(
   data 'PICT' 1 { shorts 0 5 5 25 45  0x1101 bytes 1 shorts 10 5 5 25 45
     bytes 0x31 shorts 5 5 25 45 bytes 255 }
   menu 9 "Size" { item "Small" item "Medium" item "Large" }
-  data 'PICT' -19071 { shorts 0 0 0 16 24 0x1101 bytes 1 shorts 10 0 0 16 24
-    bytes 0x30 shorts 0 0 16 24 bytes 255 }
-  data 'PICT' -19070 { shorts 0 0 0 16 24 0x1101 bytes 1 shorts 10 0 0 16 24
-    bytes 0x31 shorts 0 0 16 24 bytes 255 }
-  data 'PICT' -19069 { shorts 0 0 0 8 8 0x1101 bytes 1 shorts 10 0 0 8 8
-    bytes 0x31 shorts 0 0 8 8 bytes 255 }
-  data 'PICT' -19068 { shorts 0 0 0 8 8 0x1101 bytes 1 shorts 10 0 0 8 8
-    bytes 0x31 shorts 0 0 8 8 bytes 255 }
-  data 'ppat' -19071 {
-    shorts 1 longs 28 78 0 shorts -1 longs 0 0 0
-    longs 0 shorts 0x8001 0 0 8 8 0 0 longs 0 0x480000 0x480000 shorts 0 1 1 1 longs 0 86 0
-    longs 0 0
-    longs 0 shorts 0 1  0 0xFFFF 0 0  1 0 0 0
-  }
-  strings -19069 { "Sans" "9" "Least" "Low" "Medium" "High" "Most" })";
+)";
 
 /// The window, its controls and lists, and what is done to them.
 class Stage {
@@ -214,7 +201,7 @@ class Stage {
     lists_.push_back(list);
   }
 
-  const CompiledResources resources_{resources};
+  const CompiledResources resources_{std::string(resources) + sliderPictures};
   const Handle image_ = AllocateClearedHandle(128);
   DesktopUser user_;
   TestWindow window_;
