@@ -36,6 +36,7 @@ inline constexpr Operation<2, 116,
                                      FourCharacterCode type, Track* out)>
     TrackNewLike;
 inline constexpr Operation<2, 339, ErrorCode(Track source, Track destination)> TrackCopyProperties;
+/// Whether what the source shows looks and sounds the same when it goes into the destination.
 inline constexpr Operation<2, 323, bool(Track source, Track destination)> TrackCanShareSegments;
 
 // ---- Movies ------------------------------------------------------------------------------------

@@ -40,6 +40,7 @@ inline constexpr Operation<2, 170, void(TimeBase, FixedPoint)> TimeBaseSetRate;
 /// Times the rates of all its masters and of the clock.
 inline constexpr Operation<2, 292, FixedPoint(TimeBase)> TimeBaseGetEffectiveRate;
 
+/// A time that is held at an end goes on from there when the end moves.
 inline constexpr Operation<2, 171, TimeValue(TimeBase, TimeScale, ScaledTime* out)>
     TimeBaseGetStartTime;
 inline constexpr Operation<2, 172, void(TimeBase, const ScaledTime*)> TimeBaseSetStartTime;

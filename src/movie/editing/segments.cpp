@@ -127,6 +127,7 @@ ErrorCode copyFromOther(TrackRecord& source, TrackRecord& destination, TimeValue
   bool byReference = true;
   if (const ErrorCode error = choosesReferences(**source.media, **destination.media, &byReference))
     return error;
+  settleEdits(destination);
   MediaCopyState state = freshCopyState;
   return copyEdits(source, destination, start, end, time, byReference, state);
 }
@@ -256,7 +257,6 @@ ErrorCode copySegment(TrackRecord& source, TrackRecord& destination, TimeValue t
 ErrorCode copyEdits(TrackRecord& source, TrackRecord& destination, TimeValue start, TimeValue end,
                     TimeValue* time, bool byReference, MediaCopyState& state) {
   if (!source.handler() || !destination.handler()) return invalidMediaError;
-  settleEdits(destination);
   for (const EditPiece& whole : piecesOf(source, start, end)) {
     for (EditPiece piece : settled(source, whole)) {
       piece.duration = TrackConvertDuration(source.self, destination.self, piece.duration);
