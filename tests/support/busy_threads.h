@@ -11,6 +11,7 @@
 
 #include <lumenfold/dialogs.h>
 #include <lumenfold/file_dialogs.h>
+#include <lumenfold/movie_display.h>
 #include <lumenfold/offscreen.h>
 #include <lumenfold/pixel_maps.h>
 #include <lumenfold/platform/input.h>
@@ -50,11 +51,11 @@ class CallingThread {
   std::jthread thread_;  // the last: it uses the others
 };
 
-/// An offscreen picture, and a call that copies all of it: 4 MB.
+/// An offscreen picture, and a call that copies all of it: 12 MB, in about 3 ms.
 class LongCall {
  public:
   LongCall() {
-    constexpr Rectangle bounds{0, 0, 1000, 1000};
+    constexpr Rectangle bounds{0, 0, 1500, 2000};
     for (DrawingPort*& each : worlds_)
       mustWork(NewOffscreenWorld(&each, pixelFormat::bgra, &bounds, nullptr, nullptr, 0),
                "a world");

@@ -96,6 +96,41 @@ TEST(LibraryLock, ASleepLetsAWaitingThreadWork) {
   other.join();
 }
 
+/// For a thread that has the lock. The other one works once it is given up.
+std::thread expectToKeepItWhileWaiting() {
+  static std::atomic<bool> worked;
+  worked = false;
+  std::latch waits{1};
+  std::thread other([&waits] {
+    waits.count_down();
+    RunInside([] { worked = true; });
+  });
+  waits.wait();
+  ToolboxEvent event;
+  EventGetNext(eventMask::keyDown, &event);
+  EventWaitNext(eventMask::keyDown, &event, 1, nullptr);
+  EventAvailable(eventMask::keyDown, &event);
+  EventYield();
+  DelayTicks(1, nullptr);
+  EXPECT_FALSE(worked);
+  return other;
+}
+
+TEST(LibraryLock, IsKeptByWhoWaitsInsideAnotherCall) {
+  static std::thread other;
+  RunInside([] { other = expectToKeepItWhileWaiting(); });
+  other.join();
+}
+
+TEST(LibraryLock, IsKeptByWhoHasTheScreen) {
+  DrawingPort* const port = GetCurrentPort(nullptr);
+  BeginScreenAccess(port);
+  SuspendLibraryLock();
+  std::thread other = expectToKeepItWhileWaiting();
+  EndScreenAccess(port);
+  other.join();
+}
+
 TEST(LibraryLock, IsGivenBackWhenAnExceptionLeavesCalls) {
   static int cleanUps;
   cleanUps = 0;

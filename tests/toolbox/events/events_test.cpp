@@ -115,6 +115,24 @@ TEST_F(Events, WaitInOrderAndLoseTheOldest) {
   EXPECT_EQ(event.when, 0u);
 }
 
+TEST_F(Events, NameNoWindowThatTheirOwnPumpingCloses) {
+  static TestWindow* doomed;
+  const TestWindow behind({40, 40, 100, 100});
+  TestWindow front({40, 140, 100, 200});
+  doomed = &front;
+  dispatchMessages();
+  SetTimer(behind.native(), 1, 1, [](HWND window, std::uint32_t, std::uintptr_t, std::uint32_t) {
+    KillTimer(window, 1);
+    doomed->close();
+  });
+  letTimePass(1);
+  ToolboxEvent event;
+  EXPECT_FALSE(EventGetNext(eventMask::update, &event));
+  EXPECT_EQ(event.what, nullEvent);
+  EXPECT_TRUE(EventGetNext(eventMask::update, &event));
+  EXPECT_EQ(event.window(), behind);
+}
+
 TEST_F(Events, AreSeenAndFlushedBeforeTheyArePumped) {
   desktop::typeText("\t");
   EventPostPlain(keyDownEvent, 'X');
