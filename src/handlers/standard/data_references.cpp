@@ -4,9 +4,11 @@
 #include <lumenfold/media.h>
 #include <lumenfold/movie_clients.h>
 
+#include "frame/text.h"
 #include "handlers/data/data_tools.h"
 #include "handlers/standard/standard_handler.h"
 #include "storage/byte_order.h"
+#include "storage/files/locator_record.h"
 
 namespace lumenfold {
 namespace {
@@ -14,6 +16,13 @@ namespace {
 bool handlerSaysEqual(const DataReferenceEntry& entry, Handle reference) {
   std::uint8_t equal = 0;
   return DataHandlerCompareDataRef(entry.handler, reference, &equal) == noError && equal;
+}
+
+/// Files are told apart by what their locators store: asking the handlers would look each of them
+/// up on the disk again.
+bool areTwoFiles(const DataReferenceEntry& entry, const std::optional<LocatorRecord>& file) {
+  const auto known = file ? readLocator(bytesOf(entry.reference)) : std::nullopt;
+  return known && !equalsIgnoringCase(known->path, file->path);
 }
 
 /// A file that can't be found keeps the locator that it has.
@@ -94,9 +103,11 @@ std::int32_t StandardHandler::addDataRef(std::int16_t* index, Handle reference,
     tell(index, 1);
     return MediaHandlerSetDataRef(target_, 1, reference, type);
   }
+  const auto file =
+      type == fileReferenceType ? readLocator(bytesOf(reference)) : std::optional<LocatorRecord>();
   for (std::int16_t known = 1; known <= referenceCount(); ++known) {
     const DataReferenceEntry& entry = *entryAt(known);
-    if (entry.type != type) continue;
+    if (entry.type != type || areTwoFiles(entry, file)) continue;
     if (HandlesEqual(entry.reference, reference) ||
         (entryWithHandler(known) && handlerSaysEqual(entry, reference))) {
       tell(index, known);

@@ -2,10 +2,13 @@
 
 #include <dirent.h>
 #include <sys/stat.h>
+#include <time.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <filesystem>
+#include <mutex>
 
 #include "platform/system/files.h"
 #include "platform/system/locale.h"
@@ -24,20 +27,66 @@ bool exists(const std::string& path) {
   return ::lstat(path.c_str(), &status) == 0;
 }
 
-/// The name in a folder that differs from the wanted one in case only; of several the first in
-/// alphabetical order, so that the answer does not depend on the disk. Looking for a file's
-/// resource fork comes here for each place where it might be, so this copies nothing but what it
-/// finds.
-std::string findName(const std::string& folder, const std::string& name) {
-  std::string found;
-  DIR* names = ::opendir(folder.empty() ? "." : folder.c_str());
-  if (!names) return found;
-  while (const dirent* each = ::readdir(names)) {
-    if (!isSameName(each->d_name, name)) continue;
-    if (found.empty() || each->d_name < found) found = each->d_name;
+/// The names in the folder that was looked through last. Looking for a file's resource fork asks
+/// for each place where it might be, and a folder may hold many files.
+class FolderNames {
+ public:
+  /// The name that differs from the wanted one in case only; of several the first in alphabetical
+  /// order, so that the answer does not depend on the disk. Empty when there is none.
+  std::string find(const std::string& folder, const std::string& name) {
+    const std::lock_guard lock(mutex_);
+    if (!isCurrent(folder)) read(folder);
+    std::string found;
+    for (const char* each = names_.c_str(); *each; each += std::strlen(each) + 1)
+      if (isSameName(each, name) && (found.empty() || each < found)) found = each;
+    return found;
   }
-  ::closedir(names);
-  return found;
+
+ private:
+  static std::int64_t nanoseconds(const timespec& time) {
+    return time.tv_sec * 1'000'000'000 + time.tv_nsec;
+  }
+
+  bool isCurrent(const std::string& folder) const {
+    struct stat status;
+    return isSettled_ && folder == folder_ && ::stat(folder.c_str(), &status) == 0 &&
+           status.st_dev == device_ && status.st_ino == number_ &&
+           nanoseconds(status.st_mtim) == changed_;
+  }
+
+  void read(const std::string& folder) {
+    names_.clear();
+    isSettled_ = false;
+    DIR* const names = ::opendir(folder.c_str());
+    if (!names) return;
+    struct stat status;
+    const bool isKnown = ::fstat(::dirfd(names), &status) == 0;
+    while (const dirent* each = ::readdir(names)) names_.append(each->d_name) += '\0';
+    ::closedir(names);
+    if (!isKnown) return;
+    folder_ = folder;
+    device_ = status.st_dev;
+    number_ = status.st_ino;
+    changed_ = nanoseconds(status.st_mtim);
+    // A folder that has just changed may change again without showing it.
+    constexpr std::int64_t coarsestClock = 2'000'000'000;
+    timespec now;
+    isSettled_ =
+        ::clock_gettime(CLOCK_REALTIME, &now) == 0 && nanoseconds(now) - changed_ > coarsestClock;
+  }
+
+  std::mutex mutex_;
+  std::string names_;  // each with its zero
+  std::string folder_;
+  dev_t device_ = 0;
+  ino_t number_ = 0;
+  std::int64_t changed_ = 0;
+  bool isSettled_ = false;
+};
+
+FolderNames& folderNames() {
+  static auto& names = *new FolderNames;
+  return names;
 }
 
 /// Puts a host path together name by name.
@@ -53,7 +102,7 @@ class PathWalk {
     const std::size_t start = path_.size();
     path_ += name;
     if (!known_ || asGiven || exists(path_)) return;
-    const std::string found = findName(folder, name);
+    const std::string found = folderNames().find(folder.empty() ? "." : folder, name);
     known_ = !found.empty();
     if (known_) path_.replace(start, std::string::npos, found);
   }
