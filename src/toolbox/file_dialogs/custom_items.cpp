@@ -34,9 +34,11 @@ class Layout {
       DialogHideItem(dialog, item);
     }
     const Rectangle standardAlone = standard_;
-    for (int item = standardItems + 1; item <= DialogCountItems(dialog); ++item) {
-      const Rectangle place = clearOfStandardItems(boundsOfItem(dialog, item));
-      items_.push_back({static_cast<std::int16_t>(item), place, sideOf(place, standardAlone)});
+    for (int item = standardItems + 1; item <= DialogCountItems(dialog); ++item)
+      items_.push_back({static_cast<std::int16_t>(item), boundsOfItem(dialog, item), {}});
+    for (Item& item : items_) {
+      if (meet(item.bounds, standardAlone)) item.bounds = rowOfItsOwn(item);
+      item.side = sideOf(item.bounds, standardAlone);
     }
   }
 
@@ -58,11 +60,18 @@ class Layout {
     Side side;
   };
 
-  /// An item among the standard ones gets a row of its own below them.
-  Rectangle clearOfStandardItems(const Rectangle& bounds) {
+  /// An item among the standard ones goes below them, where none of the client's others is.
+  Rectangle rowOfItsOwn(const Item& item) {
     constexpr int margin = 8, gap = 12;
-    if (!meet(bounds, standard_)) return bounds;
-    const Rectangle row = movedTo(bounds, margin, standard_.bottom + gap);
+    const auto rowBelow = [&](int bottom) { return movedTo(item.bounds, margin, bottom + gap); };
+    Rectangle row = rowBelow(standard_.bottom);
+    const auto inTheWay = [&] {
+      return std::ranges::find_if(items_, [&](const Item& other) {
+        return other.number != item.number && meet(other.bounds, row);
+      });
+    };
+    for (auto other = inTheWay(); other != items_.end(); other = inTheWay())
+      row = rowBelow(other->bounds.bottom);
     standard_.bottom = row.bottom;
     whole_.bottom += heightOf(row) + gap;
     return row;

@@ -3,6 +3,7 @@
 #include <lumenfold/file_dialogs.h>
 #include <lumenfold/movie_exchange.h>
 
+#include "drawing/geometry/rectangles.h"
 #include "support/belongings.h"
 #include "support/compiled_resources.h"
 #include "support/dialog_user.h"
@@ -178,6 +179,21 @@ TEST_F(FileDialogs, AClientsItemsLieAroundTheSystemsControlsAndReachTheHook) {
   EXPECT_EQ(reply.file.path(), folder.path("a.txt"));
   EXPECT_TRUE(platform::IsWindowEnabled(owner.native()));
   EXPECT_EQ(GetFrontWindow(), owner);
+}
+
+TEST_F(FileDialogs, AnItemRightBelowTheStandardOnesKeepsItsPlaceToItself) {
+  std::string source = customDialog(130);
+  source.insert(source.rfind("text"), "button 92 90 116 150 \"Below\" ");
+  const CompiledResources resources(source.c_str());
+  user.wait(200)
+      .then([&] {
+        for (int one = 11; one <= 16; ++one)
+          for (int other = 11; other < one; ++other)
+            EXPECT_FALSE(meet(itemBounds(listener.dialog, one), itemBounds(listener.dialog, other)))
+                << one << ' ' << other;
+      })
+      .key(VK_ESCAPE);
+  open(130, allFileTypes);
 }
 
 TEST_F(FileDialogs, TheEventFilterSeesTicksAndSwallowsCharactersOfItems) {
