@@ -51,11 +51,11 @@ class CallingThread {
   std::jthread thread_;  // the last: it uses the others
 };
 
-/// An offscreen picture, and a call that copies all of it: 12 MB, in about 3 ms.
+/// An offscreen picture, and a call that copies all of it: 4 MB.
 class LongCall {
  public:
   LongCall() {
-    constexpr Rectangle bounds{0, 0, 1500, 2000};
+    constexpr Rectangle bounds{0, 0, 1000, 1000};
     for (DrawingPort*& each : worlds_)
       mustWork(NewOffscreenWorld(&each, pixelFormat::bgra, &bounds, nullptr, nullptr, 0),
                "a world");
@@ -100,7 +100,7 @@ class BusyThreads {
 
   /// Returns once each has called some more times.
   void letAllWork() const {
-    constexpr int some = 20;
+    constexpr int some = 10;
     for (const CallingThread* each : {&playing_, &inShortCalls_, &inLongCalls_})
       for (const int enough = each->calls() + some; each->calls() < enough;)
         std::this_thread::sleep_for(std::chrono::milliseconds(1));

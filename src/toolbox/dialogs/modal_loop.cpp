@@ -164,6 +164,7 @@ std::int16_t DialogModalLoop(ToolboxDialog* dialog, ModalFilter filter) {
   // Its window ends with the one that owns it, and the record stays.
   while (openDialogOf(dialog) && platform::IsWindow(nativeWindowOf(dialog))) {
     if (const std::int16_t item = takeTurn(dialog)) return item;
+    const WaitScope waits;
     YieldTimeSlice();
   }
   return 0;
