@@ -252,12 +252,11 @@ std::vector<EditPiece> settled(const TrackRecord& track, const EditPiece& piece)
   EditPiece shown = piece, held = {emptyEdit(0), emptyEditTime};
   shown.mediaEnd = mediaEnd;
   if (holdsItsEnd(track)) {
-    constexpr FixedPoint slowest = 1;
     std::int32_t sample = 0;
     TimeValue start = 0, duration = 0;
     if (MediaHandlerTimeToSample(track.handler(), mediaEnd - 1, &sample, &start, &duration))
       return {piece};
-    held = {{0, start, slowest}, mediaEnd};
+    held = {{0, start, holdingRate}, mediaEnd};
     shown.mediaEnd = start;
   }
   shown.duration = offsetOf(track, piece, shown.mediaEnd);

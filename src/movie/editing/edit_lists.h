@@ -13,6 +13,9 @@ namespace lumenfold {
 
 inline constexpr std::int64_t longestTrack = std::numeric_limits<TimeValue>::max();
 
+/// Of an edit that holds a picture: as slow as can be, for 0 counts as 1.0.
+inline constexpr FixedPoint holdingRate = 1;
+
 constexpr EditEntry emptyEdit(TimeValue duration) { return {duration, emptyEditTime, fixedOne}; }
 
 /// An edit, and where it lies in its track.

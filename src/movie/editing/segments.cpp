@@ -45,6 +45,13 @@ ErrorCode extendLastEdit(TrackRecord& track, TimeValue mediaEnd) {
 
 // ---- Scaling -----------------------------------------------------------------------------------
 
+/// For media that lasts `newLength` in place of `oldLength`. What is held is held at any pace.
+FixedPoint stretchedRate(FixedPoint rate, TimeValue oldLength, TimeValue newLength) {
+  if (rate == holdingRate) return rate;
+  const FixedPoint stretched = multiplyDivideWide(rate, oldLength, newLength);
+  return stretched == 0 ? holdingRate : stretched;
+}
+
 /// Each edit keeps its media, in its share of the new length.
 void stretch(std::span<EditEntry> edits, TimeValue oldLength, TimeValue newLength) {
   TimeValue left = newLength;
@@ -52,11 +59,14 @@ void stretch(std::span<EditEntry> edits, TimeValue oldLength, TimeValue newLengt
     const FixedPoint rate = edit.rate == 0 ? fixedOne : edit.rate;
     const TimeValue duration = edit.duration;
     if (&edit == &edits.back()) {
-      if (left > 0) edit.rate = multiplyDivideWide(rate, duration, left);
+      if (left > 0) edit.rate = stretchedRate(rate, duration, left);
       edit.duration = left;
     } else {
-      edit.rate = multiplyDivideWide(rate, oldLength, newLength);
-      edit.duration = std::clamp(multiplyDivideWide(duration, rate, edit.rate), 0, left);
+      edit.rate = stretchedRate(rate, oldLength, newLength);
+      const TimeValue share = edit.rate == holdingRate
+                                  ? multiplyDivideWide(duration, newLength, oldLength)
+                                  : multiplyDivideWide(duration, rate, edit.rate);
+      edit.duration = std::clamp(share, 0, left);
     }
     left -= edit.duration;
   }
@@ -81,7 +91,8 @@ ErrorCode scaleRange(TrackRecord& track, TimeValue start, TimeValue end, TimeVal
   if (rescale) {
     stretch(edits, end - start, length);
   } else {
-    for (EditEntry& edit : edits) edit.rate = multiplyFixed(edit.rate, factor);
+    for (EditEntry& edit : edits)
+      if (edit.rate != holdingRate) edit.rate = multiplyFixed(edit.rate, factor);
   }
   duration = static_cast<TimeValue>(newDuration);
   normalizeEdits(track);

@@ -383,9 +383,9 @@ TEST_F(Editing, AHeldPictureStaysWhatItWas) {
   const Track held = addVideoTrack(movie, still);
   TrackDeleteSegment(held, 0, 600);
   ASSERT_EQ(TrackInsertEdit(held, 0, 3000, 0, fixedOne), noError);
-  const auto expectHeld = [&](Track track, TimeValue end) {
+  const auto expectHeld = [&](Track track, TimeValue end, TimeValue second = 300) {
     for (TimeValue time = 0; time < end; time += 10)
-      ASSERT_EQ(sampleAt(track, time), frameBytes(still, time >= 300)) << time;
+      ASSERT_EQ(sampleAt(track, time), frameBytes(still, time >= second)) << time;
   };
   TrackDeleteSegment(held, 1200, 60);
   EXPECT_EQ(TrackGetDuration(held), 2940);
@@ -405,6 +405,22 @@ TEST_F(Editing, AHeldPictureStaysWhatItWas) {
   expectHeld(MovieGetTrackByIndex(flat, 1), 2940);
   EXPECT_EQ(TrackGetDuration(MovieGetTrackByIndex(flat, 1)), 3120);
   EXPECT_LE(editsOf(MovieGetTrackByIndex(flat, 1)).size(), 3u);
+
+  ASSERT_EQ(TrackScaleSegment(held, 0, 2940, 3 * 2940), noError);
+  expectHeld(held, 3 * 2940, 900);
+  EXPECT_EQ(sampleAt(held, 3 * 2940), frameBytes(next, 0));
+  ASSERT_EQ(TrackScaleSegment(held, 0, 3 * 2940 + 180, 2940 + 60), noError);
+  expectHeld(held, 2940);
+  EXPECT_EQ(sampleAt(held, 2940), frameBytes(next, 0));
+  ASSERT_EQ(MediaSetTimeScale(TrackGetMedia(held), 1800), noError);
+  expectHeld(held, 2940);
+}
+
+TEST_F(Editing, AMomentOfAFilmCanBeStretchedToMinutes) {
+  const Track track = addVideoTrack(movie);
+  ASSERT_EQ(TrackScaleSegment(track, 60, 1, 300 * 600), noError);
+  for (const TimeValue time : {0, 150 * 600, 300 * 600})
+    EXPECT_EQ(sampleAt(track, 60 + time), frameBytes({}, 1)) << time;
 }
 
 TEST_F(Editing, ASoundThatIsOverStaysSilentWhenAnotherFollows) {
