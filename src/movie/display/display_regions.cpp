@@ -8,6 +8,8 @@
 
 #include "frame/math/fixed_math.h"
 #include "frame/math/rescaling.h"
+#include "imagecompression/transfers/source_pixels.h"
+#include "imagecompression/transfers/transfers.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"
 #include "movie/display/display.h"
@@ -92,6 +94,21 @@ bool isActiveInSpan(TrackRecord& track, std::uint16_t usage, TimeValue time, Tim
                      [](const EditEntry& edit) { return !isEmpty(edit); });
 }
 
+/// Adds what a track draws of its region: a turned image leaves out some pixels at its edges.
+void addDrawnPixels(ScanRegion** drawn, const TrackRecord& track, ScanRegion** region,
+                    const TransformMatrix& matrix) {
+  const int kind = ClassifyMatrix(&matrix);
+  if (kind < linearKind || !hasArea(region)) return UnionRegions(drawn, region, drawn);
+  const Rectangle image = {0, 0, fixedToShortRounded(track.header.height),
+                           fixedToShortRounded(track.header.width)};
+  const Rectangle part = boxOf(region);
+  const SourcePixels pixels(matrix, kind, image, seenFrom(image, image), part);
+  for (const auto& each : regionsOfTurnedImage(pixels, part)) {
+    IntersectRegions(each.get(), region, each.get());
+    UnionRegions(drawn, each.get(), drawn);
+  }
+}
+
 struct Question {
   std::uint16_t usage;
   TimeValue time, duration;
@@ -162,7 +179,7 @@ class DisplayLayout {
     if (asked_.store && !isEmpty(box)) storeBounds(track, box, matrix);
     if (!isEmpty(box) &&
         isActiveInSpan(track, asked_.usage | trackEnabled, asked_.time, asked_.duration))
-      region = show(display, mapped(std::move(region), matrix));
+      region = show(track, mapped(std::move(region), matrix), matrix);
     else
       SetRegionEmpty(region);
 
@@ -183,11 +200,13 @@ class DisplayLayout {
     enlarge(box_, mapped(box, display.matrix));
   }
 
-  Region show(const TrackDisplay& display, Region region) {
+  Region show(const TrackRecord& track, Region region, const TransformMatrix& matrix) {
+    const TrackDisplay& display = track.display;
     SubtractRegions(region, covered_, region);
     IntersectRegions(region, wholeArea_, region);
     if (!display.opaque && hasArea(region) && !composed_) composed_ = Region::empty();
-    if (display.opaque && !display.seeThrough) UnionRegions(covered_, region, covered_);
+    if (display.opaque && !display.seeThrough && !display.own.port)
+      addDrawnPixels(covered_, track, region, matrix);
     UnionRegions(shown_, region, shown_);
     return region;
   }
@@ -220,7 +239,7 @@ class DisplayLayout {
   const std::vector<Track> frontToBack_;
   Region movieBounds_ = Region::empty();  // in the movie's space; the others are in the port's
   Region wholeArea_ = Region::empty();
-  Region covered_ = Region::empty();  // by opaque tracks so far
+  Region covered_ = Region::empty();  // by opaque tracks in the movie's port so far
   Region shown_ = Region::empty();
   Region composed_;  // none until a track needs it
   Rectangle wholeBox_ = {}, box_, naturalBox_ = {};

@@ -53,6 +53,7 @@ void getPortAndDevice(MovieRecord& movie, DrawingPort** port, GraphicsDevice*** 
 
 void setDrawingDestination(TrackRecord& track, DrawingPort* port, GraphicsDevice** device,
                            TrackAfterDrawProc procedure, Word reference) {
+  if (!port != !track.display.own.port) markShapeStale(movieOf(track));  // it covers others, or not
   track.display.own = {port, device};
   track.display.afterDraw = procedure;
   track.display.afterDrawReference = reference;

@@ -199,6 +199,18 @@ TEST_F(Display, ATrackWithItsOwnPortDrawsWholeThereAndItsProcedureInTheMovies) {
   EXPECT_EQ(line(), "bbb.........");
 }
 
+TEST_F(Display, ATrackWithItsOwnPortCoversNothingInItsMovies) {
+  addBar(0, 8, blue, 1);
+  const Track own = addBar(2, 5, red, 0);
+  DrawingPort* elsewhere = nullptr;
+  NewOffscreenWorld(&elsewhere, 32, &bounds, nullptr, nullptr, 0);
+  TrackSetDrawingDestination(own, elsewhere, nullptr, nullptr, 0);
+  EXPECT_EQ(afterTurn(), "bbbbbbbb....");
+  TrackSetDrawingDestination(own, nullptr, nullptr, nullptr, 0);
+  DisposeOffscreenWorld(elsewhere);
+  EXPECT_EQ(afterTurn(), "bbrrrbbb....");
+}
+
 TEST_F(Display, AnInputMatrixComesBeforeTheOthersAndWhatItLeavesIsErased) {
   const MemoryMovie video(newMovieActive);
   const Track moving =
@@ -251,6 +263,33 @@ TEST_F(Display, ATurnedTrackThatMovesLeavesNothingBehind) {
     EraseRectangle(&bounds);
     MovieUpdateDisplay(video);
     EXPECT_EQ(moved, picture());
+  }
+}
+
+TEST_F(Display, BehindATurnedTrackTheNextOneShowsUpToItsEdges) {
+  const MemoryMovie video(newMovieActive);
+  const Track ground = addVideoTrack(video, {.width = 12, .height = 12});
+  const Track turned = addVideoTrack(video, {.blue = 255});
+  TrackSetLayer(turned, -1);
+  MovieSetTimeValue(video, 300);  // red frames; the turned ones are blue, too
+  const auto picture = [&] {
+    EraseRectangle(&bounds);
+    MovieUpdateDisplay(video);
+    TaskMovies(video, 0);
+    std::string lines;
+    for (std::int16_t v = 0; v < bounds.bottom; ++v) lines += line(v) + '\n';
+    return lines;
+  };
+  for (const int angle : {10, 30, 45, 75, 100, 200, 290}) {
+    TransformMatrix matrix = identityMatrix;
+    OffsetMatrix(&matrix, 2 * fixedOne, 3 * fixedOne);
+    RotateMatrixAbout(&matrix, angle * fixedOne, 6 * fixedOne, 6 * fixedOne);
+    TrackSetMatrix(turned, &matrix);
+    TrackSetEnabled(ground, false);
+    std::string expected = picture();
+    std::ranges::replace(expected, '.', 'r');
+    TrackSetEnabled(ground, true);
+    EXPECT_EQ(picture(), expected) << angle;
   }
 }
 
