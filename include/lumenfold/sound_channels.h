@@ -107,7 +107,7 @@ struct ChannelCommand {
 
 /// Durations are in half milliseconds; note 69 is 440 Hz. Sounds, notes, rests and waits are heard
 /// one behind the other without a gap. The queue runs as they are mixed, up to 0.3 seconds earlier,
-/// and so do its callbacks.
+/// and so do its callbacks; what those play on other channels is heard in time with it.
 enum ChannelCommandNumber : std::uint16_t {
   idleCommand = 0,
   quietCommand = 3,

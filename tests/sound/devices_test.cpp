@@ -207,6 +207,15 @@ TEST_P(EitherDevice, StartsEachOfAQueueOfScheduledSoundsAtItsTime) {
   }
 }
 
+/// Where it gets loud.
+std::vector<std::ptrdiff_t> beatsOf(const SoundFrames& heard) {
+  std::vector<std::ptrdiff_t> beats;
+  for (std::size_t i = 0; i < heard.size(); ++i)
+    if (heard[i].left >= 100 && (i == 0 || heard[i - 1].left < 100))
+      beats.push_back(static_cast<std::ptrdiff_t>(i));
+  return beats;
+}
+
 TEST_P(EitherDevice, BeatsTimeThatNothingAddsUpTo) {
   const SoundSamples tick(1103, 100), other(22050 * 12, 1);
   const auto sound = soundHeaderFor(tick, 1), background = soundHeaderFor(other, 1);
@@ -221,12 +230,36 @@ TEST_P(EitherDevice, BeatsTimeThatNothingAddsUpTo) {
     }
     channel.now(resumeQueueCommand);
     letTimePass(11'000);
-    const SoundFrames heard = SoundFrames(1) + metronome.heard();
-    std::vector<std::ptrdiff_t> beats;
-    for (std::size_t i = 1; i < heard.size(); ++i)
-      if (heard[i].left >= 100 && heard[i - 1].left < 100) beats.push_back(i);
+    const auto beats = beatsOf(metronome.heard());
     ASSERT_EQ(beats.size(), 20u);
     EXPECT_NEAR(beats.back() - beats.front(), 19 * (1103 + 22050 * 0.45), 1);
+  }
+}
+
+TEST_P(EitherDevice, BeatsTimeWithTicksThatCallbacksPlayOnAnotherChannel) {
+  const SoundSamples tick(300, 100), other(22050 * 3, 1);
+  const auto sound = soundHeaderFor(tick, 1), background = soundHeaderFor(other, 1);
+  const auto playTick = [](SoundChannel* beat, ChannelCommand* callback) {
+    const ChannelCommand play = {playSoundCommand, 0, callback->longParameter};
+    RunChannelCommandNow(fromWord<SoundChannel*>(beat->userValue), &play);
+  };
+  for (const bool alone : {true, false}) {
+    const platform::SoundListener metronome;
+    TestChannel ticks, second;
+    ticks.now(installSoundCommand, 0, &sound);
+    if (!alone) second.queue(playSoundCommand, 0, &background);
+    SoundChannel* beat = nullptr;
+    ASSERT_EQ(NewSoundChannel(&beat, sampledSynthesizer, 0, playTick), noError);
+    beat->userValue = toWord(static_cast<SoundChannel*>(ticks));
+    for (int i = 0; i < 10; ++i)
+      for (const ChannelCommand& command :
+           {ChannelCommand{waitCommand, 400}, {callbackCommand, 0, toWord(&sound)}})
+        QueueChannelCommand(beat, &command, true);
+    letTimePass(4000);
+    DisposeSoundChannel(beat, true);
+    const auto beats = beatsOf(metronome.heard());
+    ASSERT_EQ(beats.size(), 10u);
+    for (int i = 1; i < 10; ++i) EXPECT_NEAR(beats[i] - beats[0], i * 4410, 1);
   }
 }
 

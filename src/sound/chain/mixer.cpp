@@ -149,6 +149,7 @@ std::int32_t Mixer::setNextStates(std::span<const SoundSourceId> ids, State stat
 std::int32_t Mixer::startSources(std::int16_t count, const SoundSourceId* ids) {
   const auto sources = listOf(count, ids);
   if (const std::int32_t error = setNextStates(sources, State::playing)) return error;
+  startsMore_ = true;
   for (const SoundSourceId id : sources) {
     MixerSource& source = *find(id);
     SourceBufferRequest* request = source.request;
@@ -243,6 +244,7 @@ std::int32_t Mixer::setSourceBuffer(SoundSourceId id, SourceBufferRequest* reque
   source->framesToSkip = late;
   const std::int32_t error = play(*source, *request, actions);
   const bool plays = error == noError && !(actions & prepareSoundOnly);
+  if (plays && source != completing_) startsMore_ = true;
   request->result = plays ? soundRequestPlays : static_cast<ErrorCode>(error);
   return error;
 }

@@ -5,6 +5,7 @@
 #include <lumenfold/movie_types.h>
 
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "sound/chain/formats.h"
@@ -117,14 +118,15 @@ class Mixer {
   bool fetch(MixerSource&);
   void complete(MixerSource&);
   void startHere(MixerSource&);
-  std::int32_t stretchOf(const MixerSource&, int sampleBytes, std::int32_t most) const;
+  std::int32_t nextStretch() const;
   void spend(MixerSource&, std::int32_t frames);
   void ringIfDue(MixerSource&);
   void fetchAll();
-  MixerSource* loneSource(int sampleBytes) const;
-  bool passThrough(int sampleBytes);
-  void mixBytes();
-  void mixWords();
+  MixerSource* loneSource() const;
+  bool passThrough();
+  void mix();
+  bool mixBytes(std::span<std::uint8_t> stereo);
+  void mixWords(std::int32_t frames);
   void padWithSilence();
 
   std::vector<std::unique_ptr<MixerSource>> sources_;
@@ -133,7 +135,9 @@ class Mixer {
   const MixerSource* passedThrough_ = nullptr;  // whose own samples the answer points at
   const MixerSource* completing_ = nullptr;     // what it plays next follows without a gap
   bool pulling_ = false, pulledBefore_ = false;
-  std::int32_t place_ = 0;  // in the pull: what the sources start now is heard from there on
+  bool startsMore_ = false;   // since all sources were asked for frames
+  bool sidesDiffer_ = false;  // of the 8-bit mix
+  std::int32_t place_ = 0;    // in the pull: what the sources start now is heard from there on
 
   InstanceReference clock_ = 0;
   bool ownsClock_ = false, clockFollowsHardware_ = false;

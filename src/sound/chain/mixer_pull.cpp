@@ -1,5 +1,6 @@
-// One pull of the mixer. The 8-bit sources are mixed first, stretch by stretch, since the limiter
-// depends on how many play; then each 16-bit source is added to that. Nothing is allocated.
+// One pull of the mixer, stretch by stretch. A stretch ends where something changes, so that
+// whatever starts there, also another source, is heard from that very place on. Nothing is
+// allocated.
 //
 // Fetching runs the requests' routines, which may stop, restart, add or remove any source: the list
 // is walked by index, and a source is looked at anew after every fetch.
@@ -31,8 +32,7 @@ std::int32_t Mixer::nextBuffer(SoundBufferDescription** out) {
   if (clock_) stepClock();
   pulledBefore_ = true;
 
-  mixBytes();
-  if (format_.sampleSize == 16) mixWords();
+  mix();
   if (clock_ && !clockFollowsHardware_) padWithSilence();
 
   if (format_.flags & mixWithoutRateConversion && !sources_.empty()) {
@@ -112,25 +112,28 @@ bool Mixer::fetch(MixerSource& source) {
   return source.hasFrames();
 }
 
+/// The end of one sound may start others, also those that have had their turn.
 void Mixer::fetchAll() {
-  for (const auto& source : sources_) source->state = source->nextState;
-  for (std::size_t i = 0; i < sources_.size(); ++i) fetch(*sources_[i]);
+  do {
+    startsMore_ = false;
+    for (const auto& source : sources_) source->state = source->nextState;
+    for (std::size_t i = 0; i < sources_.size(); ++i) fetch(*sources_[i]);
+  } while (startsMore_);
 }
 
 // ---- Alarms ------------------------------------------------------------------------------------
 
-/// How many frames a source takes of the mix from here on, at most, before something changes. While
-/// an alarm is set it takes silence when it has no sound.
-std::int32_t Mixer::stretchOf(const MixerSource& source, int sampleBytes, std::int32_t most) const {
-  const bool sounds = source.hasFrames();
-  if (!sounds && !source.hasAlarm()) return 0;
-  const bool inBytes = sounds ? sampleBytesOf(*source.current) == oneByte
-                              : format_.sampleSize == 8 || source.builtFor.sampleSize == 8;
-  if (inBytes != (sampleBytes == oneByte)) return 0;
-  if (sounds) most = std::min(most, source.current->frameCount);
-  if (source.hasAlarm())
-    most = static_cast<std::int32_t>(std::min<std::int64_t>(most, source.framesToAlarm));
-  return most;
+/// How many frames can be mixed from here on before something changes; 0 when nothing plays. While
+/// an alarm is set, its source takes silence when it has no sound.
+std::int32_t Mixer::nextStretch() const {
+  std::int64_t frames = format_.frameCount - place_;
+  bool anyPlays = false;
+  for (const auto& source : sources_) {
+    if (source->hasFrames()) frames = std::min<std::int64_t>(frames, source->current->frameCount);
+    if (source->hasAlarm()) frames = std::min(frames, source->framesToAlarm);
+    anyPlays |= source->hasFrames() || source->hasAlarm();
+  }
+  return anyPlays ? static_cast<std::int32_t>(frames) : 0;
 }
 
 void Mixer::spend(MixerSource& source, std::int32_t frames) {
@@ -147,11 +150,11 @@ void Mixer::ringIfDue(MixerSource& source) {
 
 // ---- Without mixing ----------------------------------------------------------------------------
 
-MixerSource* Mixer::loneSource(int sampleBytes) const {
+MixerSource* Mixer::loneSource() const {
   MixerSource* found = nullptr;
   for (const auto& source : sources_) {
     if (source->hasAlarm()) return nullptr;
-    if (!source->hasFramesOf(sampleBytes)) continue;
+    if (!source->hasFrames()) continue;
     if (found) return nullptr;
     found = source.get();
   }
@@ -159,13 +162,15 @@ MixerSource* Mixer::loneSource(int sampleBytes) const {
 }
 
 /// Answers a lone source's own samples, if they are what mixing would make.
-bool Mixer::passThrough(int sampleBytes) {
-  MixerSource* source = loneSource(sampleBytes);
+bool Mixer::passThrough() {
+  MixerSource* source = loneSource();
   if (!source || !source->current->buffer || source->volumes != mixing::Volumes{}) return false;
   SoundBufferDescription& sound = *source->current;
-  const bool anyLength = sampleBytes == twoBytes && format_.flags & mixInAnyLengths;
-  const bool channelsFit = sampleBytes == oneByte ? channelsOf(sound) <= channelsOf(format_)
-                                                  : channelsOf(sound) == channelsOf(format_);
+  const bool inBytes = format_.sampleSize == 8;
+  if (sampleBytesOf(sound) != (inBytes ? oneByte : twoBytes)) return false;
+  const bool anyLength = !inBytes && format_.flags & mixInAnyLengths;
+  const bool channelsFit =
+      inBytes ? channelsOf(sound) <= channelsOf(format_) : channelsOf(sound) == channelsOf(format_);
   if (!channelsFit || (!anyLength && sound.frameCount < format_.frameCount)) return false;
   answer_.buffer = sound.buffer;
   answer_.channelCount = sound.channelCount;
@@ -177,65 +182,65 @@ bool Mixer::passThrough(int sampleBytes) {
 
 // ---- Mixing ------------------------------------------------------------------------------------
 
-/// The mix is mono unless something makes its sides differ.
-void Mixer::mixBytes() {
-  answer_.buffer = bytes_.data();
-  bool sidesDiffer = false;
+void Mixer::mix() {
+  const bool inBytes = format_.sampleSize == 8;
+  sidesDiffer_ = false;
   while (place_ < format_.frameCount) {
     fetchAll();
-    if (place_ == 0 && format_.sampleSize == 8 && passThrough(oneByte)) return;
-    std::int32_t frames = 0;
-    for (const auto& source : sources_)
-      if (const auto own =
-              stretchOf(*source, oneByte, frames ? frames : format_.frameCount - place_))
-        frames = own;
+    if (place_ == 0 && passThrough()) return;
+    const std::int32_t frames = nextStretch();
     if (frames == 0) break;
-    byteSources_.clear();
-    for (const int channels : {1, 2}) {
-      for (const auto& source : sources_) {
-        if (!source->hasFramesOf(oneByte) || channelsOf(*source->current) != channels) continue;
-        if (!source->current->buffer) continue;
-        byteSources_.push_back({samplesOf(*source->current), channels, &source->tables});
-        sidesDiffer |= channels == 2 || source->volumes.left != source->volumes.right;
-      }
-    }
-    mixing::mixBytes(byteSources_, stereoFrames(bytes_, place_, frames));
-    for (const auto& source : sources_)
-      if (stretchOf(*source, oneByte, frames) > 0) spend(*source, frames);
+    if (inBytes)
+      mixBytes(stereoFrames(bytes_, place_, frames));
+    else
+      mixWords(frames);
+    for (const auto& source : sources_) spend(*source, frames);
     place_ += frames;
     for (std::size_t i = 0; i < sources_.size(); ++i) ringIfDue(*sources_[i]);
   }
-  if (place_ == 0) return;
   answer_.frameCount = place_;
-  answer_.channelCount = sidesDiffer && channelsOf(format_) == 2 ? 2 : 1;
+  if (!inBytes) {
+    mixing::clampSums(stereoFrames(sums_, 0, place_), channelsOf(format_), words_.data());
+    answer_.buffer = words_.data();
+    answer_.channelCount = format_.channelCount;
+    return;
+  }
+  answer_.buffer = bytes_.data();
+  if (place_ == 0) return;
+  answer_.channelCount = sidesDiffer_ && channelsOf(format_) == 2 ? 2 : 1;
   if (answer_.channelCount == 1) mixing::foldToMono(stereoFrames(bytes_, 0, place_));
 }
 
-void Mixer::mixWords() {
-  std::int32_t mixed = answer_.frameCount;
-  if (mixed == 0 && passThrough(twoBytes)) return;
-  mixing::widenBytes(bytes_.data(), answer_.channelCount, stereoFrames(sums_, 0, mixed));
-  std::fill(sums_.begin() + 2 * mixed, sums_.end(), 0);
-  for (std::size_t i = 0; i < sources_.size(); ++i) {
-    MixerSource& source = *sources_[i];
-    if (stretchOf(source, twoBytes, 1) == 0) continue;
-    for (place_ = 0; place_ < format_.frameCount;) {
-      fetch(source);
-      const std::int32_t frames = stretchOf(source, twoBytes, format_.frameCount - place_);
-      if (frames == 0) break;
-      if (source.hasFrames() && source.current->buffer)
-        mixing::addWords(source.current->buffer, channelsOf(*source.current), source.volumes,
-                         stereoFrames(sums_, place_, frames));
-      spend(source, frames);
-      place_ += frames;
-      ringIfDue(source);
+/// The mix is mono unless something makes its sides differ. False when no source has bytes.
+bool Mixer::mixBytes(std::span<std::uint8_t> stereo) {
+  byteSources_.clear();
+  for (const int channels : {1, 2}) {
+    for (const auto& source : sources_) {
+      if (!source->hasFramesOf(oneByte) || channelsOf(*source->current) != channels) continue;
+      if (!source->current->buffer) continue;
+      byteSources_.push_back({samplesOf(*source->current), channels, &source->tables});
+      sidesDiffer_ |= channels == 2 || source->volumes.left != source->volumes.right;
     }
-    mixed = std::max(mixed, place_);
   }
-  mixing::clampSums(stereoFrames(sums_, 0, mixed), channelsOf(format_), words_.data());
-  answer_.buffer = words_.data();
-  answer_.channelCount = format_.channelCount;
-  answer_.frameCount = mixed;
+  const bool any = !byteSources_.empty();
+  mixing::mixBytes(byteSources_, stereo);
+  return any;
+}
+
+/// The 8-bit sources go through their limiter first, and are widened.
+void Mixer::mixWords(std::int32_t frames) {
+  const auto sums = stereoFrames(sums_, place_, frames);
+  const auto bytes = stereoFrames(bytes_, place_, frames);
+  if (mixBytes(bytes)) {
+    if (channelsOf(format_) == 1) mixing::foldToMono(bytes);
+    mixing::widenBytes(bytes.data(), channelsOf(format_), sums);
+  } else {
+    std::fill(sums.begin(), sums.end(), 0);
+  }
+  for (const auto& source : sources_)
+    if (source->hasFramesOf(twoBytes) && source->current->buffer)
+      mixing::addWords(source->current->buffer, channelsOf(*source->current), source->volumes,
+                       sums);
 }
 
 /// A clock that counts pulls needs them whole.
