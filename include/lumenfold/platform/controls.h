@@ -121,7 +121,8 @@ enum : std::uint32_t {
   CB_RESETCONTENT = 0x14B,
   CB_SETCURSEL = 0x14E,
 };
-/// A pick sends CBN_SELENDOK, CBN_SELCHANGE and CBN_CLOSEUP, in this order.
+/// The current selection is the lit row while the list is down. A pick sends CBN_SELENDOK,
+/// CBN_SELCHANGE and CBN_CLOSEUP, in this order.
 inline constexpr std::uint16_t CBN_SELCHANGE = 1, CBN_DROPDOWN = 7, CBN_CLOSEUP = 8,
                                CBN_SELENDOK = 9, CBN_SELENDCANCEL = 10;
 

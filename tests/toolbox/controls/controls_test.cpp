@@ -502,6 +502,13 @@ TEST_F(PopUps, PickOnlyWhatCanBePicked) {
     EXPECT_EQ(ControlGetValue(popUp), value) << key;
     EXPECT_EQ(SendMessageA(nativeWindowOfControl(popUp), CB_GETCURSEL, 0, 0), value - 1);
   }
+  for (const auto& [key, ending, value] :
+       {std::tuple{VK_UP, VK_RETURN, 2}, {VK_DOWN, VK_ESCAPE, 2}, {VK_DOWN, VK_RETURN, 5}}) {
+    user.key(VK_SPACE).key(key).key(ending);
+    user.finish();
+    EXPECT_EQ(ControlGetValue(popUp), value) << key;
+    EXPECT_EQ(SendMessageA(nativeWindowOfControl(popUp), CB_GETCURSEL, 0, 0), value - 1);
+  }
 }
 
 TEST_F(PopUps, FollowTheirMenuAndLeaveTheClientsAlone) {

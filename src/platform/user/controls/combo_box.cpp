@@ -62,8 +62,9 @@ class ComboBox final : public Control {
       case CB_GETCOUNT:
         return count();
       case CB_GETCURSEL:
-        return chosen_;
+        return dropped_ ? dropped_->answer({LB_GETCURSEL, 0, 0}) : chosen_;
       case CB_SETCURSEL:
+        if (dropped_) return dropped_->answer({LB_SETCURSEL, message.wParam, 0});
         select(exists ? row : -1);
         return chosen_;
       case CB_GETLBTEXT:
@@ -118,12 +119,13 @@ class ComboBox final : public Control {
     DRAWITEMSTRUCT row{0, 0, chosen_, ODA_DRAWENTIRE, state, nullptr, context, field, 0};
     drawRow(row);
     look::outline(context, all, COLOR_BTNSHADOW);
-    drawArrowButton(context, button, look::Glyph::down, dropped_, isEnabled());
+    drawArrowButton(context, button, look::Glyph::down, dropped_ != nullptr, isEnabled());
   }
 
   // ---- Choosing
 
   void pressKey(int key) {
+    if (dropped_) return void(dropped_->answer({WM_KEYDOWN, static_cast<WPARAM>(key), 0}));
     if (key == VK_SPACE) return dropDown();
     const std::optional<int> row = rowAfterKey(key, chosen_, count(), rowsDropped(), 1);
     if (!row || *row == chosen_) return;
@@ -163,7 +165,7 @@ class ComboBox final : public Control {
       if (what == WM_KEYDOWN) {
         if (message->wParam == VK_RETURN || message->wParam == VK_SPACE) return lit;
         if (message->wParam == VK_ESCAPE || message->wParam == VK_TAB) break;
-        list.answer({what, message->wParam, message->lParam});
+        SendMessageA(window(), what, message->wParam, message->lParam);
       } else if (what == WM_MOUSEMOVE && row >= 0 && row != lit) {
         list.answer({LB_SETCURSEL, static_cast<WPARAM>(row), 0});
       } else if (what == WM_LBUTTONUP && row >= 0) {
@@ -178,15 +180,15 @@ class ComboBox final : public Control {
 
   void dropDown() {
     notify(CBN_DROPDOWN);
-    dropped_ = true;
-    repaint();
-    int picked;
+    int picked = -1;
     {
       const std::unique_ptr<std::remove_pointer_t<HWND>, bool (*)(HWND)> list(openList(),
                                                                               DestroyWindow);
-      picked = list ? trackList(*controlOf<ListBox>(list.get())) : -1;
+      if (list) dropped_ = controlOf<ListBox>(list.get());
+      repaint();
+      if (dropped_) picked = trackList(*dropped_);
+      dropped_ = nullptr;
     }
-    dropped_ = false;
     const bool isPicked = picked >= 0 && picked < count();
     select(isPicked ? picked : chosen_);
     notify(isPicked ? CBN_SELENDOK : CBN_SELENDCANCEL);
@@ -197,7 +199,7 @@ class ComboBox final : public Control {
   std::vector<std::string> texts_;
   int chosen_ = -1;
   int rowHeight_ = 16, openHeight_ = 0;
-  bool dropped_ = false;
+  std::shared_ptr<ListBox> dropped_;  // the list, while it is down
 };
 
 const PredefinedClass comboBoxes(describeControl<ComboBox>("ComboBox"));

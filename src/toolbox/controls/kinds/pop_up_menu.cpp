@@ -215,6 +215,7 @@ class PopUpMenu : public ControlKind {
 
   void noteCommand(const ChildMessage& m) {
     if (HIWORD(m.wParam) == CBN_DROPDOWN) matchRowCount();
+    if (HIWORD(m.wParam) == CBN_SELENDCANCEL) select(record().value - 1);
     if (HIWORD(m.wParam) != CBN_SELCHANGE) return;
     if (isBarred(selection()))
       select(record().value - 1);
