@@ -44,6 +44,15 @@ void fitTextTo(ToolboxWindow* window) {
   WindowInvalidateRect(&window->portRect);
 }
 
+/// On the system's message in place of the update event, and so also while a person drags a window.
+void paint(ToolboxWindow* window) {
+  SetCurrentPort(window);
+  WindowBeginUpdate(window);
+  EraseRectangle(&window->portRect);
+  TextEditUpdate(&window->portRect, textOf(window));
+  WindowEndUpdate(window);
+}
+
 /// The menus say what the selection is like.
 void adjustMenus(TextEditHandle text) {
   const bool selected = (*text)->selectionStart < (*text)->selectionEnd;
@@ -68,6 +77,7 @@ platform::LRESULT noteProcedure(platform::HWND native, std::uint32_t message,
   if (message == platform::WM_CHAR && isText)
     TextEditKey(static_cast<std::int16_t>(wParam), textOf(window));
   if (message == platform::WM_SIZE) fitTextTo(window);
+  if (message == platform::WM_PAINT) paint(window);
   if (message == platform::WM_ENTERMENULOOP) adjustMenus(textOf(window));
   return platform::DefWindowProcA(native, message, wParam, lParam);
 }
@@ -158,20 +168,11 @@ void pressKey(const ToolboxEvent& event) {
   if (text && key >= editLeft && key <= editDown) TextEditKey(static_cast<std::int16_t>(key), text);
 }
 
-void update(ToolboxWindow* window) {
-  SetCurrentPort(window);
-  WindowBeginUpdate(window);
-  EraseRectangle(&window->portRect);
-  if (textOf(window)) TextEditUpdate(&window->portRect, textOf(window));
-  WindowEndUpdate(window);
-}
-
 void handleNextEvent() {
   ToolboxEvent event;
   EventWaitNext(eventMask::all, &event, 6, nullptr);
   if (event.what == mouseDownEvent) click(event);
   if (event.what == keyDownEvent || event.what == autoKeyEvent) pressKey(event);
-  if (event.what == updateEvent) update(event.window());
   if (event.what == activateEvent && textOf(event.window()))
     event.modifiers& eventModifier::activating ? TextEditActivate(textOf(event.window()))
                                                : TextEditDeactivate(textOf(event.window()));
