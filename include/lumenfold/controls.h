@@ -45,7 +45,9 @@ inline constexpr std::int16_t pushButton = 0, checkBox = 1, radioButton = 2, scr
                               littleArrows = 96, groupBox = 160, editText = 272, userItem = 304;
 inline constexpr std::int16_t staticText = 256;  // maximum 1: at the right
 inline constexpr std::int16_t icon = 288;        // maximum: 0 stop, 1 note, 2 caution
-inline constexpr std::int16_t picture = 320;     // maximum: the id of a 'PICT'
+/// The maximum is the id of a 'PICT'. It is drawn at its own size, whatever the rectangle: make the
+/// control as large, or parts of it stay behind.
+inline constexpr std::int16_t picture = 320;
 /// Made with the menu's id as minimum, the title's width as maximum and its place as value. From
 /// then on the value is the chosen item. Up to 20 pixels wide, it is a button with a triangle.
 inline constexpr std::int16_t popUpMenu = 1008;
