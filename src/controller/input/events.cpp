@@ -1,5 +1,7 @@
 // Events become actions; keys, and clicks in the movie.
 
+#include "toolbox/events/events.h"
+
 #include <lumenfold/display.h>
 #include <lumenfold/movie_display.h>
 
@@ -9,6 +11,7 @@
 #include "controller/placing.h"
 #include "controller/playback.h"
 #include "controller/wired/wired.h"
+#include "frame/threads/library_lock.h"
 #include "toolbox/windows/native_geometry.h"
 
 namespace lumenfold::controller {
@@ -26,6 +29,7 @@ bool routeMouseDown(Controller& c, const ToolboxEvent& event) {
   if (part != inMenuBar) c.editing.namedInMenu = false;
   noteModifiers(c, part == inMenuBar ? event.modifiers : 0);
   if (!window || part <= inMenuBar || part >= inCloseBox) return false;
+  const WaitScope waits;
   return MovieControllerClick(c.target, window, localIn(window, event.where), event.when,
                               event.modifiers);
 }
@@ -134,7 +138,7 @@ PointVH mouseIn(DrawingPort* window) {
   return window ? localIn(window, mouseOnScreen()) : PointVH{};  // null once the player is closed
 }
 
-bool isHeld(const Controller& c) { return !c.closed && IsMouseButtonDown(); }
+bool isHeld(const Controller& c) { return isMouseStillHeld() && !c.closed; }
 
 bool handleEvent(Controller& c, const ToolboxEvent* event) {
   if (event->what == keyDownEvent) c.editing.namedInMenu = false;

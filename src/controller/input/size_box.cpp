@@ -70,7 +70,7 @@ void resize(Controller& c, PointVH point, std::uint16_t modifiers) {
 }  // namespace
 
 void trackSizeBox(Controller& c, PointVH point, std::uint16_t modifiers) {
-  while (c.movie && isHeld(c)) {
+  while (isHeld(c) && c.movie) {
     const PointVH lastPoint = std::exchange(point, mouseIn(c.bar.window));
     const std::uint16_t lastModifiers = std::exchange(modifiers, currentModifiers());
     if (point != lastPoint || modifiers != lastModifiers) resize(c, point, modifiers);

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "drawing/geometry/rectangles.h"
+#include "frame/threads/library_lock.h"
 #include "toolbox/windows/native_geometry.h"
 #include "toolbox/windows/window_port_scope.h"
 
@@ -23,6 +24,7 @@ struct ChildMessage {
   platform::WNDPROC previous;
 
   platform::LRESULT passOn() const {
+    const WaitScope waits;  // a held button or scroll bar is followed in there
     return platform::CallWindowProcA(previous, window, number, wParam, lParam);
   }
   /// Of a mouse message.

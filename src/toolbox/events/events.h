@@ -27,6 +27,10 @@ std::uint16_t modifiersOfTakenKey();
 /// nothing of an origin that has moved.
 PointVH mouseInPort();
 
+/// For tracking loops: whether the button is still down. First the others have their turn, and may
+/// dispose of what the loop works on.
+bool isMouseStillHeld();
+
 /// With the time, the mouse and the modifier keys as they are now.
 ToolboxEvent eventOfNow(std::uint16_t what, Word message);
 

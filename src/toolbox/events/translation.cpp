@@ -1,6 +1,7 @@
 // From native messages to events, and the state of mouse and keys.
 
 #include <lumenfold/platform/clock.h>
+#include <lumenfold/threads.h>
 
 #include "drawing/geometry/rectangles.h"
 #include "drawing/ports/ports.h"
@@ -249,4 +250,11 @@ constexpr Implementation operations[] = {
 const OperationList translationOperations{operations};
 
 }  // namespace
+
+bool isMouseStillHeld() {
+  const WaitScope waits;
+  YieldTimeSlice();
+  return IsMouseButtonDown();
+}
+
 }  // namespace lumenfold

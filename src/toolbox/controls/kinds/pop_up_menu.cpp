@@ -296,6 +296,7 @@ class PopUpMenu : public ControlKind {
     }
     const RECT place = toNative(frameOnScreen(button));
     drawTriangleButton(ChildContext(button), clientAreaOf(button), true);
+    const WaitScope waits;
     TrackPopupMenu(native, 0, place.right, place.top, 0, button, &place);
     DestroyMenu(native);
     drawTriangleButton(ChildContext(button), clientAreaOf(button), false);

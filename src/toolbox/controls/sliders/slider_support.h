@@ -27,7 +27,7 @@ inline ScanRegion** regionOf(Word parameter) {
 }
 
 /// Looking at the button may run the client, who may dispose of the control.
-inline bool dragGoesOn(ControlHandle control) { return IsMouseButtonDown() && isControl(control); }
+inline bool dragGoesOn(ControlHandle control) { return isMouseStillHeld() && isControl(control); }
 
 inline void disposeWorld(DrawingPort*& world) {
   if (world) DisposeOffscreenWorld(std::exchange(world, nullptr));
