@@ -9,13 +9,17 @@
 //   }
 #pragma once
 
+#include <lumenfold/controls.h>
 #include <lumenfold/dialogs.h>
 #include <lumenfold/file_dialogs.h>
 #include <lumenfold/movie_display.h>
+#include <lumenfold/movie_exchange.h>
 #include <lumenfold/offscreen.h>
 #include <lumenfold/pixel_maps.h>
 #include <lumenfold/platform/input.h>
+#include <lumenfold/preview_dialogs.h>
 #include <lumenfold/sound_channels.h>
+#include <lumenfold/sound_settings.h>
 #include <lumenfold/transfers.h>
 
 #include <atomic>
@@ -132,6 +136,43 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
   };
   const auto endLoop = [ended] { *ended = true; };
 
+  // What a person does may come before anybody waits for it: so it is done until the wait is over.
+  const auto untilDone = [ended](const auto& wait) {
+    return [=] {
+      wait();
+      *ended = true;
+    };
+  };
+  const auto again = [ended](void (*act)()) {
+    return [=] {
+      while (!ended->exchange(false)) {
+        act();
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      }
+    };
+  };
+  const auto cancel = again([] {
+    desktop::pressKey(platform::VK_ESCAPE);
+    desktop::releaseKey(platform::VK_ESCAPE);
+  });
+  const auto release = again(desktop::releaseMouse);
+  const auto hold = [](platform::POINT place) {
+    desktop::moveMouse(place.x, place.y);
+    desktop::pressMouse();
+    ToolboxEvent event;
+    do EventGetNext(eventMask::all, &event);
+    while (PollMouseButton());
+  };
+  const auto holdControl = [=, owner = static_cast<ToolboxWindow*>(window)](std::int16_t kind) {
+    return untilDone([=] {
+      constexpr Rectangle place{100, 10, 140, 250};
+      const ControlHandle control =
+          ControlCreate(owner, &place, CountedString(), true, 50, 0, 100, kind, 0);
+      hold(pointIn(owner, {120, 130}));
+      ControlDispose(control);
+    });
+  };
+
   const TestHandle noItems(std::string(2, '\xFF'));
   constexpr Rectangle place{300, 300, 400, 500};
   ToolboxDialog* const dialog = DialogCreate(nullptr, &place, CountedString("Wait"), false,
@@ -152,31 +193,37 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
        [] { EventPostPlain(keyDownEvent, 'A'); }},
       {"DelayTicks", [] { DelayTicks(60 * minute, nullptr); },
        [] { platform::putClockForward(1000 * minute); }},
-      {"a held title bar",
-       [=, caption = window.caption()] {
-         desktop::moveMouse(caption.x, caption.y);
-         desktop::pressMouse();
-         takeEvents();
-       },
-       [=] {
-         endLoop();
-         desktop::releaseMouse();
-       }},
+      {"a held title bar", untilDone([=, caption = window.caption()] { hold(caption); }), release},
+      {"a selection in an edit text", holdControl(controlDefinition::editText), release},
+      {"a held slider", holdControl(controlDefinition::levelSlider), release},
       {"a modal dialog",
        [dialog] {
          ShowWindowRecord(dialog);
          DialogRunModal(nullptr, nullptr);
        },
        [dialog] { DialogDispose(dialog); }},
-      {"a file dialog",
-       [] {
+      {"a file dialog", untilDone([] {
          FileDialogReply reply;
          OpenFileDialog(nullptr, 0, nullptr, &reply);
-       },
-       [] {
-         desktop::pressKey(platform::VK_ESCAPE);
-         desktop::releaseKey(platform::VK_ESCAPE);
-       }},
+       }),
+       cancel},
+      {"a file dialog with a preview", untilDone([] {
+         FileDialogReply reply;
+         ChooseFileWithPreviewStandard(nullptr, 0, nullptr, &reply);
+       }),
+       cancel},
+      {"the export dialog", untilDone([] {
+         const MemoryMovie movie;
+         FileSpec file("film.mov");
+         MovieConvertToFile(movie, nullptr, &file, 0, 0, 0, nullptr, exchangeAskingUser, 0);
+       }),
+       cancel},
+      {"the sound settings", untilDone([] {
+         const OwnedInstance settings(
+             OpenFirstMatchingInstance(settingsDialogType, soundSettingsSubtype));
+         StdSoundSettingsRunDialog(settings);
+       }),
+       cancel},
       {"a full channel",
        [channel] {
          for (int i = 0; i <= channel->queueLength; ++i)

@@ -29,6 +29,7 @@
 #include "imagecompression/descriptions/descriptions.h"
 #include "storage/byte_order.h"
 #include "storage/resources/resource_files.h"
+#include "toolbox/dialogs/dialogs.h"
 
 namespace lumenfold {
 namespace {
@@ -287,12 +288,13 @@ bool runDialog(Importer& self, ToolboxDialog* dialog) {
   ControlHandle popUp = nullptr;
   DialogGetItemControl(dialog, durationItem, &popUp);
   if (popUp) ControlSetValue(popUp, choiceNearest(self.chosenDuration, durations));
-  std::int16_t item = 0;
-  while (item != okItem && item != cancelItem) DialogRunModal(DialogFilterWithDrag, &item);
+  std::int16_t item;
+  do item = DialogModalLoop(dialog, DialogFilterWithDrag);
+  while (item > cancelItem);
+  if (item != okItem) return true;
   const auto choice = static_cast<std::size_t>(popUp ? ControlGetValue(popUp) : 0);
-  if (item == okItem && choice >= 1 && choice <= durations.size())
-    self.chosenDuration = durations[choice - 1];
-  return item == cancelItem;
+  if (choice >= 1 && choice <= durations.size()) self.chosenDuration = durations[choice - 1];
+  return false;
 }
 
 std::int32_t askUser(Importer& self, const FileSpec*, Handle, std::uint8_t* cancelled) {

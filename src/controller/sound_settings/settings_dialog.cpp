@@ -10,7 +10,9 @@
 #include "drawing/ports/ports.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
+#include "frame/threads/library_lock.h"
 #include "sound/codecs/format_atoms.h"
+#include "toolbox/dialogs/dialogs.h"
 
 namespace lumenfold {
 namespace {
@@ -66,6 +68,7 @@ class Compressor {
            answer != 0;
   }
   bool runOptions() const {
+    const WaitScope waits;
     return SoundSetInfo(instance_, 0, soundOptionsDialogInfo, 0) == noError;
   }
 
@@ -116,9 +119,8 @@ class SettingsDialog {
 
   ErrorCode run() {
     for (;;) {
-      std::int16_t hit = cancelItem;
-      DialogRunModal(filter, &hit);
-      if (hit == cancelItem) return cancelledError;
+      const std::int16_t hit = DialogModalLoop(dialog_, filter);
+      if (hit == cancelItem || hit == 0) return cancelledError;
       if (hit != okItem) {
         act(hit);
       } else if (const auto sound = shownSound()) {

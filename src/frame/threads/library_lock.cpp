@@ -34,12 +34,27 @@ void resumeLibraryLock() {
   threadLock.owner = true;
 }
 
+thread_local constinit ProcessSettingScope* ProcessSettingScope::innermost = nullptr;
+
+void ProcessSettingScope::giveBack() {
+  for (ProcessSettingScope* each = innermost; each; each = each->outer_) each->exchange();
+}
+
+void ProcessSettingScope::takeAgain(ProcessSettingScope* scope) {
+  if (!scope) return;
+  takeAgain(scope->outer_);
+  scope->exchange();
+}
+
 void sleepInWaitScope(const std::function<void()>& sleep) {
   const ThreadLockState& own = threadLock;
-  const bool onlyWaits = own.owner && own.depth == own.waitingDepth;
-  if (onlyWaits) suspendLibraryLock();
+  const bool onlyWaits = own.owner && own.depth == own.waitingDepth && own.keeps == 0;
+  if (!onlyWaits) return sleep();
+  ProcessSettingScope::giveBack();
+  suspendLibraryLock();
   sleep();
-  if (onlyWaits) resumeLibraryLock();
+  resumeLibraryLock();
+  ProcessSettingScope::takeAgain(ProcessSettingScope::innermost);
 }
 
 }  // namespace lumenfold

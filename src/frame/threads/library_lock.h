@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <utility>
 
 #include "frame/threads/quick_mutex.h"
 #include "frame/threads/threads.h"
@@ -69,6 +70,28 @@ class WaitScope {
 
  private:
   const int before_;
+};
+
+/// What a call has changed for the whole process until it ends. While its thread sleeps without the
+/// lock, the others have their own back.
+class ProcessSettingScope {
+ public:
+  ProcessSettingScope(const ProcessSettingScope&) = delete;
+
+ protected:
+  ProcessSettingScope() : outer_(std::exchange(innermost, this)) {}
+  ~ProcessSettingScope() { innermost = outer_; }
+
+ private:
+  friend void sleepInWaitScope(const std::function<void()>& sleep);
+
+  /// Sets what was set before, and remembers what is set now.
+  virtual void exchange() = 0;
+  static void giveBack();
+  static void takeAgain(ProcessSettingScope* scope);
+
+  static thread_local constinit ProcessSettingScope* innermost;
+  ProcessSettingScope* const outer_;
 };
 
 /// Sleeps, without the lock if the thread only waits. The platform's sleeps all come here.

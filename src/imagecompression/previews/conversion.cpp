@@ -13,6 +13,7 @@
 #include "components/searching.h"
 #include "drawing/geometry/rectangles.h"
 #include "frame/owned_handle.h"
+#include "frame/threads/library_lock.h"
 #include "storage/files/fork_conventions.h"
 #include "storage/resources/library_resources.h"
 #include "toolbox/dialogs/dialogs.h"
@@ -140,6 +141,7 @@ class Converter {
         std::string(source_.path()) +
         resources_.text(previewDialogTextsId, makesMovie() ? movieSuffix : pictureSuffix);
     FileDialogReply reply;
+    const WaitScope waits;
     SaveFileDialogCustomFull(CountedString(resources_.text(previewDialogTextsId, promptText)),
                              CountedString(name), &reply,
                              hasStandardFileDialogs() ? standardId : classicId, {-1, -1}, hook,
@@ -155,6 +157,7 @@ class Converter {
         self.makesMovie() && flagsOfComponent(self.conversion_.importer) & importerHasOptions;
     if (item == fileDialogItem::first && !hasOptions)
       ControlSetHilite(controlOfItem(dialog, optionsItem), inactiveHilite);
+    const WaitScope waits;
     if (std::uint8_t cancelled = 0; item == optionsItem && hasOptions)
       MovieImportAskUser(self.importer(), &self.source_, nullptr, &cancelled);
     return item;
@@ -217,6 +220,7 @@ void runAlertOver(const Rectangle& bounds, std::int16_t id,
   if (!stored) return;
   const Rectangle place = centredIn(stored->bounds, bounds);
   std::memcpy(*alert, &place, sizeof place);
+  const WaitScope waits;
   run(id, nullptr);
 }
 

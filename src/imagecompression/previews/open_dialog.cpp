@@ -5,6 +5,7 @@
 
 #include "frame/operations.h"
 #include "frame/text.h"
+#include "frame/threads/library_lock.h"
 #include "imagecompression/previews/conversion.h"
 #include "imagecompression/previews/preview_pane.h"
 #include "storage/native_text.h"
@@ -41,6 +42,7 @@ class PreviewDialog {
     do {
       selection_ = {};
       conversion_ = {};
+      const WaitScope waits;
       show();
     } while (reply_->good && conversion_ && !convert());
     return noError;
@@ -60,7 +62,7 @@ class PreviewDialog {
 
  private:
   /// The classic dialog passes no data to its procedures.
-  static inline PreviewDialog* running = nullptr;
+  static inline thread_local PreviewDialog* running = nullptr;
 
   static void drawPreview(ToolboxWindow*, std::int16_t) {
     if (running->pane_) running->pane_->draw();

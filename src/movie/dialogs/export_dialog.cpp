@@ -4,6 +4,7 @@
 #include <map>
 
 #include "components/searching.h"
+#include "frame/threads/library_lock.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/records.h"
 #include "movie/dialogs/export_formats.h"
@@ -56,6 +57,7 @@ class ExportDialog {
   ErrorCode run(const std::string& prompt, FileSpec* file, InstanceReference* exporter) {
     const std::string name = baseNameOf(std::string(file->path()), "") + chosen_->suffix;
     FileDialogReply reply;
+    const WaitScope waits;
     SaveFileDialogCustomFull(CountedString(prompt), CountedString(name), &reply,
                              hasStandardFileDialogs() ? standardDialogId : classicDialogId,
                              {-1, -1}, hook, nullptr, nullptr, nullptr, this);
@@ -112,10 +114,12 @@ class ExportDialog {
   }
 
   void askForOptions() {
+    const bool movieIsOpen = MovieTableIndexOf(offer_.movie) != 0;  // behind a wait it may be gone
+    if (!movieIsOpen || !(chosen_->description.flags & exporterHasDialog)) return;
     std::uint8_t cancelled = 0;
-    if (chosen_->description.flags & exporterHasDialog)
-      MovieExportAskUser(chosenInstance(), offer_.movie, offer_.track, 0,
-                         (*offer_.movie)->header.duration, &cancelled);
+    const WaitScope waits;
+    MovieExportAskUser(chosenInstance(), offer_.movie, offer_.track, 0,
+                       (*offer_.movie)->header.duration, &cancelled);
   }
 
   const ExportOffer offer_;

@@ -3,10 +3,12 @@
 #include <lumenfold/file_dialogs.h>
 
 #include "frame/threads/current_port_scope.h"
+#include "frame/threads/library_lock.h"
 #include "movie/dialogs/texts.h"
 #include "movie/files/lost_files.h"
 #include "platform/system/code_page.h"
 #include "storage/resources/library_resources.h"
+#include "toolbox/dialogs/dialogs.h"
 
 namespace lumenfold {
 namespace {
@@ -24,8 +26,9 @@ ErrorCode askWhetherToSearch(const LostFile& lost) {
   if (!alert) return unresolvedDataReferenceError;
   DialogSetDefaultItem(alert, searchItem);
   DialogSetCancelItem(alert, cancelItem);
-  std::int16_t item = 0;
-  while (item != cancelItem && item != searchItem) DialogRunModal(nullptr, &item);
+  std::int16_t item;
+  do item = DialogModalLoop(alert, nullptr);
+  while (item > searchItem);
   DialogDisposeWithItems(alert);
   return item == searchItem ? noError : cancelledError;
 }
@@ -48,6 +51,7 @@ ErrorCode askUserForLostFile(const LostFile& lost, FileSpec* found) {
 
   setParameter(promptFor(lost, resources));
   LegacyFileDialogReply reply;
+  const WaitScope waits;
   OpenFileDialogCustom({-1, -1}, nullptr, nullptr, allFileTypes, nullptr, nullptr, &reply,
                        searchDialogId, nullptr);
   return reply.good ? MakeFileSpec(reply.volume, 0, reply.name, found)

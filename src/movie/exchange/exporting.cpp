@@ -11,6 +11,7 @@
 #include "components/searching.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
+#include "frame/threads/library_lock.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/steps.h"
@@ -171,10 +172,12 @@ ErrorCode convertToFile(MovieRecord& movie, Track track, FileSpec* file, FourCha
   if (asks) {
     const bool offers =
         !(flags & exportWithoutMovieChoices) && (type == 0 || type == movieFileType);
-    if (const ErrorCode error =
-            MovieExportDialog(movie.self, track, &search, file, &exporter, offers))
+    const Movie self = movie.self;
+    const WaitScope waits;
+    if (const ErrorCode error = MovieExportDialog(self, track, &search, file, &exporter, offers))
       return error;
     if (!isMovieChoice(exporter) && exporter != inUse) chosen = OwnedInstance(exporter);
+    if (!MovieTableIndexOf(self)) return invalidMovieError;  // closed meanwhile
   }
   if (type == 0) type = isMovieChoice(exporter) ? movieFileType : descriptionOf(exporter).subtype;
   Conversion conversion = {

@@ -13,6 +13,7 @@
 #include "components/searching.h"
 #include "drawing/ports/ports.h"
 #include "frame/owned_handle.h"
+#include "frame/threads/library_lock.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/steps.h"
 #include "movie/editing/progress.h"
@@ -259,6 +260,7 @@ const OperationList importingOperations{operations};
 
 ErrorCode askImporter(InstanceReference importer, const FileSpec* file, Handle data) {
   std::uint8_t cancelled = 0;
+  const WaitScope waits;
   const std::int32_t answer = MovieImportAskUser(importer, file, data, &cancelled);
   if (isUnanswered(answer)) return noError;
   return cancelled ? cancelledError : errorOf(answer);

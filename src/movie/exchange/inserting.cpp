@@ -127,6 +127,7 @@ ErrorCode insertFromImporter(Handle data, FourCharacterCode type, Movie movie, s
   if (scrap) data = scrap;
   if (flags & exchangeAskingUser)
     if (const ErrorCode error = askImporter(importer, nullptr, data)) return error;
+  if (!MovieTableIndexOf(movie)) return invalidMovieError;  // closed while the user was asked
   return importAtSelection(importer, data, **movie, flags & insertBesideSelection);
 }
 

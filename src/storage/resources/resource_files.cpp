@@ -244,6 +244,15 @@ ResourceMap* mapOfResourceFile(ResourceFileRef file) {
   return nullptr;
 }
 
+/// Leaves the result of the thread's last operation alone, and a file that has been closed.
+void ResourceSettingsScope::exchange() {
+  LibraryGlobalBlock& block = globals();
+  std::swap(load_, block.resourceLoad);
+  const ResourceFileRef current = block.currentResourceFile;
+  if (mapOfResourceFile(current_)) block.currentResourceFile = current_;
+  current_ = current;
+}
+
 ResourceMap* currentResourceMap() { return mapOfResourceFile(globals().currentResourceFile); }
 
 ResourceMaps ResourceMaps::fromTop(ResourceScope scope) {

@@ -7,6 +7,7 @@
 #include <span>
 #include <string_view>
 
+#include "frame/threads/library_lock.h"
 #include "storage/resources/resource_map.h"
 
 namespace lumenfold {
@@ -61,7 +62,7 @@ ResourceRecord* resourceOfHandle(Handle handle);
 void setResourceHandle(ResourceRecord& record, Handle handle);
 
 /// Puts back, at its end, the resource file that was current and the load flag.
-class ResourceSettingsScope {
+class ResourceSettingsScope final : ProcessSettingScope {
  public:
   ResourceSettingsScope()
       : current_(CurrentResourceFileRef()), load_(GetResourceLoadFlagGlobal()) {}
@@ -69,11 +70,12 @@ class ResourceSettingsScope {
     SetResourceLoadFlag(load_);
     SelectResourceFile(current_);
   }
-  ResourceSettingsScope(const ResourceSettingsScope&) = delete;
 
  private:
-  const ResourceFileRef current_;
-  const std::uint8_t load_;
+  void exchange() override;
+
+  ResourceFileRef current_;
+  std::uint8_t load_;
 };
 
 /// Keeps the result of an operation for LastResourceError.

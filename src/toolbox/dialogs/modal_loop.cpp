@@ -154,6 +154,7 @@ void noteShowing(ToolboxWindow* dialog) {
 }
 
 std::int16_t DialogModalLoop(ToolboxDialog* dialog, ModalFilter filter) {
+  if (!openDialogOf(dialog)) return 0;
   const CurrentPortScope scope;
   const ModalRun run(dialog, filter);
   // What the user did before the dialog showed. Clients run it again for each hit: that is kept.

@@ -127,6 +127,7 @@ class FileDialogRun {
     if (!client_.hook) return;
     const WindowPortScope scope(dialog_);
     if (dialog_) CycleScreenAccess(dialog_);
+    const WaitScope waits;  // it may run a dialog of its own
     client_.hook(item, dialog_, client_.data);
   }
 
