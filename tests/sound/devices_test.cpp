@@ -217,8 +217,9 @@ std::vector<std::ptrdiff_t> beatsOf(const SoundFrames& heard) {
 }
 
 TEST_P(EitherDevice, BeatsTimeThatNothingAddsUpTo) {
-  const SoundSamples tick(1103, 100), other(22050 * 12, 1);
-  const auto sound = soundHeaderFor(tick, 1), background = soundHeaderFor(other, 1);
+  const SoundSamples tick(2205, 100), other(22050 * 12, 1);  // no whole number of frames
+  const auto sound = soundHeaderFor(tick, 1, sampleRateOf(44100)),
+             background = soundHeaderFor(other, 1);
   for (const bool alone : {true, false}) {
     const platform::SoundListener metronome;
     TestChannel channel, second;
@@ -232,7 +233,7 @@ TEST_P(EitherDevice, BeatsTimeThatNothingAddsUpTo) {
     letTimePass(11'000);
     const auto beats = beatsOf(metronome.heard());
     ASSERT_EQ(beats.size(), 20u);
-    EXPECT_NEAR(beats.back() - beats.front(), 19 * (1103 + 22050 * 0.45), 1);
+    EXPECT_NEAR(beats.back() - beats.front(), 19 * 11025, 1);
   }
 }
 

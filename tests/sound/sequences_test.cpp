@@ -43,13 +43,17 @@ class PlainRateConverter {
       out.push_back({between(from.left, to.left), between(from.right, to.right)});
     }
     place_ -= in.size() << 16;
+    overhang_ = static_cast<double>(place_) / static_cast<double>(step);
     follows_ = true;
     last_ = in.back();
     return out;
   }
+  /// By how much of a frame the sound was longer than it lasts.
+  double overhang() const { return overhang_; }
 
  private:
   std::uint64_t place_ = 0;
+  double overhang_ = 0;
   bool follows_ = false;
   StereoFrame last_ = {};
 };
@@ -67,7 +71,7 @@ class Sequence {
   void addWait() {
     const int halfMilliseconds = pick(1, 700);
     commands.push_back({waitCommand, static_cast<std::int16_t>(halfMilliseconds)});
-    now_ += halfMilliseconds * outputRate / 2000.;
+    now_ += halfMilliseconds * outputRate / 2000. - converter_.overhang();
     converter_.stop();
   }
   void addSome(int count) {

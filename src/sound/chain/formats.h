@@ -66,4 +66,8 @@ constexpr std::int64_t packedBytes(const CompressionInfo& info, std::int64_t fra
 /// Input frames for one output frame in a rate converter, 16.16.
 std::uint32_t rateStep(SampleRate input, std::uint32_t multiplier, SampleRate output);
 
+/// Get, of a rate converter: by how much of a frame the sound that has just ended was heard for too
+/// long, as there are only whole ones. A std::uint32_t, 16.16.
+inline constexpr FourCharacterCode soundOverhangInfo = "ovhg"_4cc;
+
 }  // namespace lumenfold

@@ -353,14 +353,18 @@ std::int32_t Mixer::insertFilter(MixerSource& source, const PreMixFilter& wanted
   return noError;
 }
 
-/// Parts of frames are kept for the next alarm, so that they never add up.
+/// Parts of frames are kept for the next alarm, so that they never add up; nor do those of sounds
+/// between the alarms.
 void Mixer::setAlarm(MixerSource& source, const SoundAlarm& alarm) const {
-  constexpr std::uint64_t unit = std::uint64_t{1'000'000} << 16;
+  constexpr std::int64_t million = 1'000'000, wholeFrame = million << 16;
+  std::uint32_t overhang = 0;
+  if (completing_ == &source)
+    SoundGetInfo(source.head, toWord(&source), soundOverhangInfo, &overhang);
+  const std::int64_t time = std::int64_t{alarm.microseconds} * format_.sampleRate +
+                            source.partOfFrame - overhang * million;
   source.alarm = alarm;
-  const std::uint64_t time =
-      std::uint64_t{alarm.microseconds} * format_.sampleRate + source.partOfFrame;
-  source.framesToAlarm = std::max<std::int64_t>(static_cast<std::int64_t>(time / unit), 1);
-  source.partOfFrame = time % unit;
+  source.framesToAlarm = std::max<std::int64_t>(time / wholeFrame, 1);
+  source.partOfFrame = time - source.framesToAlarm * wholeFrame;
 }
 
 std::int32_t Mixer::setInfo(SoundSourceId id, FourCharacterCode info, Word value) {

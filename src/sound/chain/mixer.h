@@ -59,7 +59,7 @@ struct MixerSource {
 
   SoundAlarm alarm;
   std::int64_t framesToAlarm = 0;
-  std::uint64_t partOfFrame = 0;  // what the alarms so far were short of whole frames
+  std::int64_t partOfFrame = 0;  // what the alarms so far were short of their time
 
   void setState(State both) { state = nextState = both; }
   bool hasAlarm() const { return alarm.ring != nullptr; }

@@ -67,8 +67,12 @@ class RateConverter final : public SoundStage {
   }
 
   std::int32_t getInfo(SoundSourceId id, FourCharacterCode info, void* value) override {
-    if (info != soundRateMultiplierInfo) return SoundStage::getInfo(id, info, value);
-    *static_cast<std::uint32_t*>(value) = multiplier_;
+    if (info == soundRateMultiplierInfo)
+      *static_cast<std::uint32_t*>(value) = multiplier_;
+    else if (info == soundOverhangInfo)
+      *static_cast<std::uint32_t*>(value) = overhang();
+    else
+      return SoundStage::getInfo(id, info, value);
     return noError;
   }
 
@@ -125,6 +129,11 @@ class RateConverter final : public SoundStage {
   static constexpr std::uint64_t fractionBits = 0xFFFF;
 
   std::uint64_t inputEnd() const { return static_cast<std::uint64_t>(input_->frameCount) << 16; }
+
+  std::uint32_t overhang() const {
+    const std::uint32_t step = rateStep(inputRate_, multiplier_, outputRate_);
+    return step ? static_cast<std::uint32_t>((place_ << 16) / step) : 0;
+  }
 
   void leaveInput() {
     const auto last = static_cast<std::uint64_t>(input_->frameCount) - 1;
