@@ -33,6 +33,8 @@ void markGeometryStale(TrackRecord& track);
 
 void rebuildDrawingList(MovieRecord& movie);
 void recomputeDisplay(MovieRecord& movie, TimeValue time = currentMovieTime);
+/// Whether the regions are those of the movie's time.
+bool displayIsCurrent(MovieRecord& movie);
 void updateMatrices(TrackRecord& track);
 Rectangle currentBox(MovieRecord& movie);
 void disposeDisplay(MovieRecord& movie);

@@ -149,7 +149,8 @@ ErrorCode redrawRegion(MovieRecord& movie, ScanRegion** given) {
   constexpr Rectangle everything{-32000, -32000, 32000, 32000};
   if (!movie.port) return parameterError;
   MovieDisplay& display = movie.display;
-  const bool known = given && display.visible && !display.recompute;
+  const bool current = displayIsCurrent(movie);
+  const bool known = given && display.visible && current;
   const Region region =
       given ? Region::clipped(given, known ? display.visible : nullptr) : Region::of(everything);
   if (!region) return memoryFullError;
@@ -157,7 +158,7 @@ ErrorCode redrawRegion(MovieRecord& movie, ScanRegion** given) {
   display.fullRedraw = true;
   forEachTrack(movie, [&](TrackRecord& track) {
     if (!track.media || !track.enabled() || !track.display.direct) return;
-    if (track.display.region && !meet(track.display.region, region)) return;
+    if (current && track.display.region && !meet(track.display.region, region)) return;
     track.display.needsRedraw = true;
     tellHandler(track.handler(), MediaHandlerInvalidate, region);
   });

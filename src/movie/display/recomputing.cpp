@@ -78,6 +78,17 @@ bool changeIsDue(const MovieRecord& movie, TimeValue time) {
   return hasCome(movie, movie.display.nextChange, time) && (playsBackward(movie) || time < end);
 }
 
+/// At the end the last moment's picture stays.
+TimeValue momentShown(MovieRecord& movie, TimeValue time) {
+  if (time == currentMovieTime) time = MovieGetTime(movie.self, nullptr);
+  return time == playRangeOf(movie).end && time > 0 ? time - 1 : time;
+}
+
+/// Changes are only known from the moment on for which the display was made.
+bool wentBack(const MovieRecord& movie, TimeValue time) {
+  return playsBackward(movie) ? time > movie.display.madeFor : time < movie.display.madeFor;
+}
+
 void settleComposition(MovieRecord& movie) {
   MovieComposition& composition = movie.composition;
   if (composition.inUse) {
@@ -139,12 +150,15 @@ const OperationList recomputingOperations{operations};
 
 }  // namespace
 
+bool displayIsCurrent(MovieRecord& movie) {
+  const TimeValue time = momentShown(movie, currentMovieTime);
+  return !movie.display.recompute && !wentBack(movie, time) && !changeIsDue(movie, time);
+}
+
 void recomputeDisplay(MovieRecord& movie, TimeValue time) {
   MovieDisplay& display = movie.display;
-  if (time == currentMovieTime) time = MovieGetTime(movie.self, nullptr);
-  if (time == playRangeOf(movie).end && time > 0) --time;
-  if (playsBackward(movie) ? time > display.madeFor : time < display.madeFor)
-    display.recompute = true;
+  time = momentShown(movie, time);
+  if (wentBack(movie, time)) display.recompute = true;
   if (movie.composition.bufferWanted && !movie.composition.buffer.port) display.recompute = true;
   if (!display.recompute && !changeIsDue(movie, time)) return;
 

@@ -147,6 +147,20 @@ TEST_F(Display, AStoppedMovieDrawsOnlyWhatItIsAskedTo) {
   EXPECT_EQ(drawings(), (std::array{2, 3, 3}));
 }
 
+TEST_F(Display, AnUpdateIsOfWhatShowsNowWhateverWasAskedBetweenTwoTurns) {
+  const MemoryMovie video(newMovieActive);
+  addVideoTrack(video, {.blue = 255});
+  TrackSetOffset(addVideoTrack(video, {.blue = 255}), 600);
+  TaskMovies(video, 0);
+  MovieSetTimeValue(video, 700);
+  DisposeRegionHandle(MovieGetDisplayRegion(video));
+  MovieSetTimeValue(video, 0);
+  EraseRectangle(&bounds);
+  MovieUpdateDisplay(video);
+  TaskMovies(video, 0);
+  EXPECT_EQ(line(), "bbbbbbbb....");
+}
+
 TEST_F(Display, RealVideoRestsWhileItIsStoppedAndGivesItsPictures) {
   const MemoryMovie video(newMovieActive);
   const TestVideo frames{.blue = 255};
