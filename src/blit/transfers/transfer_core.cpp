@@ -56,13 +56,11 @@ bool clipToPixels(EngineContext& c) {
   c.srcRect = c.srcRectGiven;
   if (c.dstRect != c.dstRectGiven)
     c.srcRect = mapClipped(c.dstRect, c.dstRectGiven, c.srcRectGiven);
-  if (c.srcMap.isScreen) {
-    const Rectangle visible = intersection(c.srcRect, c.srcMap.bounds);
-    if (isEmpty(visible)) return false;
-    if (visible != c.srcRect) {
-      c.dstRect = intersection(c.dstRect, mapRectangle(visible, c.srcRectGiven, c.dstRectGiven));
-      c.srcRect = visible;
-    }
+  const Rectangle visible = intersection(c.srcRect, c.srcMap.bounds);
+  if (isEmpty(visible)) return false;
+  if (visible != c.srcRect) {
+    c.dstRect = intersection(c.dstRect, mapRectangle(visible, c.srcRectGiven, c.dstRectGiven));
+    c.srcRect = visible;
   }
   if (isEmpty(c.dstRect)) return false;
   if (!c.hasMask) return true;

@@ -7,6 +7,7 @@
 #include "blit/rows/transfer_colors.h"
 #include "blit/transfers/transfer_core.h"
 #include "drawing/colors/colors.h"
+#include "drawing/geometry/mapping.h"
 #include "drawing/geometry/rectangles.h"
 #include "drawing/pictures/picture_pixels.h"
 #include "drawing/pictures/picture_recorder.h"
@@ -145,10 +146,13 @@ void writeCopy(PixelMap map, const Rectangle& from, const Rectangle& to, std::in
   writePixelRows(map, map.base);
 }
 
-/// Pictures keep copied pixels as direct colours, whatever they came from. Answers false when there
-/// was no room for them.
-bool recordCopy(const BitmapRecord* source, const Rectangle& from, const Rectangle& to,
+/// Pictures keep copied pixels as direct colours, whatever they came from, and only those that
+/// there are. Answers false when there was no room for them.
+bool recordCopy(const BitmapRecord* source, const Rectangle& given, const Rectangle& givenTo,
                 std::int16_t mode, ScanRegion** mask) {
+  const Rectangle from = intersection(given, resolvePortBitmap(source)->bounds);
+  const Rectangle to = from == given ? givenTo : mapRectangle(from, given, givenTo);
+  if (isEmpty(from) || isEmpty(to)) return true;
   DrawingPort* world = nullptr;
   if (NewOffscreenWorld(&world, 32, &from, nullptr, nullptr, 0) != noError) return false;
   {

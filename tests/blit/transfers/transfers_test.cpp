@@ -355,6 +355,34 @@ TEST(Transfers, MovePixelsWithinTheirOwnWorld) {
   }
 }
 
+TEST(Transfers, EndWhereTheSourceHasNoMorePixels) {
+  std::mt19937 random(8);
+  constexpr Rectangle bounds{0, 0, 40, 60}, there{10, 20, 20, 37}, over{5, 14, 24, 41},
+      same{8, 9, 27, 36}, doubled{1, 2, 39, 56}, beside{5, 37, 20, 50};
+  for (const FormatCase& format : formats) {
+    if (format.format == pixelFormat::big565) continue;
+    const World source(format.format, there), world(format.format, bounds);
+    source.pixels().fill(random);
+    for (const Rectangle& to : {same, doubled}) {
+      const int scale = to == same ? 1 : 2;
+      EXPECT_TRUE(drawsAs(
+          world,
+          [&](int h, int v, std::uint32_t old) {
+            const int x = over.left + (h - to.left) / scale, y = over.top + (v - to.top) / scale;
+            const bool drawn = contains(to, h, v) && contains(there, x, y);
+            return drawn ? source.pixels().get(x, y) : old;
+          },
+          [&] {
+            TransferBits(&source.port()->bitmap, &world.port()->bitmap, &over, &to, sourceCopy,
+                         nullptr);
+            TransferBits(&source.port()->bitmap, &world.port()->bitmap, &beside, &to, sourceCopy,
+                         nullptr);
+          }))
+          << format.format << ", " << scale << " times as large";
+    }
+  }
+}
+
 TEST(Transfers, DrawWhereAMaskIsBlack) {
   std::mt19937 random(9);
   constexpr Rectangle bounds{-5, -9, 20, 70};

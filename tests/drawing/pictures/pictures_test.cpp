@@ -121,7 +121,8 @@ void copies() {
   const BitmapRecord* const pixels = &source.port()->bitmap;
   DrawingPort* const port = source.before();
   SetCurrentPort(port);
-  const Rectangle all{0, 0, 20, 30}, wide{35, 5, 55, 35};
+  const Rectangle all{0, 0, 20, 30}, wide{35, 5, 55, 35}, over{-4, 10, 12, 50},
+      right{40, 38, 56, 78};
   ScanRegion** const region = NewEmptyRegion();
   StartRegionRecording();
   FrameOvalShape(&wide);
@@ -129,6 +130,7 @@ void copies() {
   TransferBits(pixels, &port->bitmap, &all, &to, sourceCopy, nullptr);
   TransferBits(pixels, &port->bitmap, &part, &small, sourceCopy, nullptr);
   TransferBits(pixels, &port->bitmap, &all, &wide, sourceCopy, region);
+  TransferBits(pixels, &port->bitmap, &over, &right, sourceCopy, nullptr);
   DisposeRegionHandle(region);
 }
 
