@@ -146,6 +146,27 @@ TEST_F(Importers, AreRecordedAndKeepToThePortsClip) {
       paintedImage(640, 480, [&](int x, int y) { return isInside(x, y) ? atOnce.at(x, y) : 0; }));
 }
 
+TEST_F(Importers, SaveAPictureOfThePlacedImage) {
+  const OwnedInstance importer = importerOf(jpegFile(60, 40));
+  for (const Rectangle place : {Rectangle{100, 200, 180, 320}, Rectangle{-10, -20, 30, 40}}) {
+    GraphicImporterSetBoundsRect(importer, &place);
+    const TestImage atOnce = drawn([&](const ImageWorld&) {
+      GraphicImporterSetGraphicsWorld(importer, nullptr, nullptr);
+      return static_cast<ErrorCode>(GraphicImporterDraw(importer));
+    });
+    const FileSpec file = folder.spec("placed.pic");
+    ASSERT_EQ(GraphicImporterSaveAsPicture(importer, &file, 0), 0);
+    const OwnedHandle picture(newHandle(folder.read("placed.pic").substr(512)));
+    EXPECT_EQ(DeleteFileSpec(&file), noError);
+    EXPECT_EQ(drawn([&](const ImageWorld&) {
+                constexpr Rectangle frame{0, 0, 40, 60};
+                PlayPictureInRect(reinterpret_cast<RecordedPicture**>(Handle{picture}), &frame);
+                return GetDrawingError();
+              }),
+              atOnce);
+  }
+}
+
 TEST_F(Importers, DrawACutOffFileAsItsBytesInMemory) {
   for (const bool progressive : {false, true}) {
     const std::string whole = jpegFile(640, 480, {.quality = 98, .progressive = progressive});
@@ -236,6 +257,7 @@ TEST_F(Importers, DescribeOnlyWhatCanBeDrawn) {
   const auto changed = [&](std::size_t at, std::size_t removed, const std::string& bytes) {
     return std::string(jpeg).replace(at, removed, bytes);
   };
+  const auto storeRgb = [](jpeg_compress_struct& writer) { jpeg_set_colorspace(&writer, JCS_RGB); };
   const std::string filler = "\xFF\xE1\xEA\x62"s + std::string(60000, 0);
   const struct {
     std::string file;
@@ -245,7 +267,9 @@ TEST_F(Importers, DescribeOnlyWhatCanBeDrawn) {
       {jpegFile(24, 16, {.sampling = {0x11}}), 40, 72},
       {changed(13, 5, "\2\0\x1C\0\x38"s), 24, 71},
       {changed(20, 0, filler), 24, 72},
-      {changed(20, 0, filler + filler), 0, 0},
+      {changed(20, 0, filler + filler), 24, 72},
+      {changed(20, 0, std::string(110'000, 0)), 0, 0},  // between the segments
+      {jpegFile(24, 16, {.adjust = storeRgb}), 0, 0},
       {changed(20, 0, "\xFF\xFE\0\1"s), 0, 0},
       {changed(18, 2, "\1\1"), 0, 0},  // a thumbnail that isn't there
       {changed(frame + 4, 1, "\x0C"), 0, 0},

@@ -43,9 +43,9 @@ std::int32_t writeNewFile(const FileSpec& spec, FourCharacterCode type, std::int
 
 /// Current while it lives, and shows nothing.
 struct RecordingPort : DrawingPort {
-  explicit RecordingPort(const Rectangle& frame) : DrawingPort{} {
+  explicit RecordingPort(const Rectangle& clip) : DrawingPort{} {
     InitializeColorDrawingPort(this);
-    ClipPortToRect(&frame);
+    ClipPortToRect(&clip);
   }
   ~RecordingPort() { ReleaseColorDrawingPort(this); }
 
@@ -71,11 +71,14 @@ std::int32_t writePictureFile(GraphicImporter& importer, FileReference file) {
   const auto description = importer.sizedDescription();
   if (!description) return memoryFullError;
   const Rectangle frame = imageRectOf(description.get());
+  Rectangle placed;  // which may lie beyond the frame
+  if (const std::int32_t error = GraphicImporterGetBoundsRect(importer.target, &placed))
+    return error;
   if (const ErrorCode error =
           writeFileHere(file, std::array<std::uint8_t, pictureFileHeaderSize>{}))
     return error;
   if (const ErrorCode error = writeFileHere(file, pictureStartOf(0, frame))) return error;
-  RecordingPort port(frame);
+  RecordingPort port(placed);
   ReplacedProcedures procedures(port);
   procedures.own.putPictureData = putPictureDataIntoFile;
   port.file = file;

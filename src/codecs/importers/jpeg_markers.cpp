@@ -43,10 +43,10 @@ class MarkerWalk {
   }
 
   std::uint8_t nextMarker() {
-    constexpr std::uint64_t farthestMarker = 102400;
+    constexpr int mostSearched = 102400;
     for (bool afterFill = false; !lost_;) {
       const std::uint8_t value = byte();
-      if (position_ > farthestMarker) lost_ = true;
+      if (++searched_ > mostSearched) lost_ = true;
       if (afterFill && value != fill) return value;
       afterFill = value == fill;
     }
@@ -64,6 +64,7 @@ class MarkerWalk {
     if (otherFrame || marker == hierarchy || marker == expansion) undrawable_ = true;
     const std::uint64_t end = position_ + static_cast<unsigned>(length);
     if (marker == app0) readJfif(end);
+    if (marker == app14) readColorTransform(end);
     if (marker == comment && !summary_.comment) take(summary_.comment.emplace(length));
     position_ = end;
   }
@@ -88,6 +89,7 @@ class MarkerWalk {
     if (end - position_ < sizeof name + 2) return;
     take(found);
     if (!std::ranges::equal(found, name)) return;
+    colors_.isJfif = true;
     position_ += 3;  // the name's end, and the version
     const std::uint8_t units = byte();
     const auto horizontal = static_cast<std::int16_t>(word()),
@@ -95,6 +97,13 @@ class MarkerWalk {
     setResolutions(units, horizontal, vertical);
     const unsigned thumbnailWidth = byte(), thumbnailHeight = byte();
     if (position_ + 3 * thumbnailWidth * thumbnailHeight != end) lost_ = true;
+  }
+
+  void readColorTransform(std::uint64_t end) {
+    std::array<std::uint8_t, jpeg::ColorSigns::storedSize> segment{};
+    if (end - position_ < segment.size()) return;
+    take(segment);
+    colors_.read(segment);
   }
 
   /// Densities are a mere ratio, or dots per inch or per centimetre.
@@ -114,7 +123,7 @@ class MarkerWalk {
     const auto isTable = [](int number) { return number <= 3 || number == 15; };
     position_ += 2;
     const int count = byte();
-    if (count > 3 || ids_.empty()) undrawable_ = true;
+    if (count > 3 || ids_.empty() || colors_.tellRgb(ids_)) undrawable_ = true;
     for (int i = 0; i < count && !undrawable_; ++i) {
       const std::uint8_t id = byte(), tables = byte();
       undrawable_ =
@@ -129,10 +138,12 @@ class MarkerWalk {
   const std::uint32_t size_;
   const JpegBytes& read_;
   std::uint64_t position_ = 0;
+  int searched_ = 0;         // bytes between the segments
   bool lost_ = false;        // the walk can't go on
   bool undrawable_ = false;  // it can
   bool progressive_ = false;
   std::vector<std::uint8_t> ids_;
+  jpeg::ColorSigns colors_;
   JpegSummary summary_;
 };
 

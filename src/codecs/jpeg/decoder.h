@@ -54,6 +54,7 @@ class Decoder {
   void readAvrHeaders();
   bool readOtherSegment(int code, SeenTables& seen);
   void readApplicationSegment(int code);
+  void readColorSigns(int code, int size);
   void readSharedTables(SeenTables seen, bool needed);
   void readBaselineScanHeader();
 
@@ -77,6 +78,7 @@ class Decoder {
   Source in_;
   BitReader bits_;
   Frame frame_;
+  ColorSigns colors_;
   std::optional<FieldHeader> field_;
   std::uint64_t fieldStart_ = 0;
   int restartInterval_ = 0, untilRestart_ = 0;

@@ -11,7 +11,10 @@
 
 #include <lumenfold/types.h>
 
+#include <algorithm>
 #include <array>
+#include <optional>
+#include <span>
 
 namespace lumenfold::jpeg {
 
@@ -22,7 +25,7 @@ inline constexpr int temporary = 0x01, baselineFrame = 0xC0, progressiveFrame = 
                      huffmanTables = 0xC4, firstRestart = 0xD0, lastRestart = 0xD7,
                      startOfImage = 0xD8, endOfImage = 0xD9, startOfScan = 0xDA, quantTables = 0xDB,
                      lineCount = 0xDC, restartInterval = 0xDD, app0 = 0xE0, app1 = 0xE1,
-                     comment = 0xFE;
+                     app14 = 0xEE, comment = 0xFE;
 constexpr bool isRestart(int code) { return code >= firstRestart && code <= lastRestart; }
 }  // namespace marker
 
@@ -31,6 +34,25 @@ struct FieldHeader {
   static constexpr FourCharacterCode tag = "mjpg"_4cc;
   static constexpr int storedSize = 40;
   std::uint32_t size, paddedSize, nextField, quantTables, huffmanTables, frame, scan, data;
+};
+
+/// What tells red, green and blue components from luminance and colour differences: JFIF knows only
+/// the latter, an APP14 segment says it, and without one the components' ids may.
+struct ColorSigns {
+  static constexpr int storedSize = 12;
+
+  bool isJfif = false;
+  std::optional<int> transform;  // 0 is none
+
+  /// An APP14 segment: a name, three words, the transform.
+  void read(const std::array<std::uint8_t, storedSize>& segment) {
+    constexpr std::uint8_t name[] = {'A', 'd', 'o', 'b', 'e'};
+    if (std::equal(std::begin(name), std::end(name), segment.begin())) transform = segment.back();
+  }
+  bool tellRgb(std::span<const std::uint8_t> ids) const {
+    if (ids.size() != 3 || isJfif) return false;
+    return transform ? *transform == 0 : ids[0] == 'R' && ids[1] == 'G' && ids[2] == 'B';
+  }
 };
 
 inline constexpr std::uint8_t endOfBand = 0x00, sixteenZeros = 0xF0;  // AC symbols

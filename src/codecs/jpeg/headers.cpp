@@ -4,6 +4,12 @@
 
 namespace lumenfold::jpeg {
 
+static std::vector<std::uint8_t> componentIds(const Frame& frame) {
+  std::vector<std::uint8_t> ids;
+  for (const Component& each : frame.components) ids.push_back(static_cast<std::uint8_t>(each.id));
+  return ids;
+}
+
 Decoder::Decoder(Wrapping wrapping, const StandardTables& standard, NewBlocks newBlocks)
     : wrapping_(wrapping), standard_(standard), newBlocks_(std::move(newBlocks)) {
   useStandardQuantisers();
@@ -28,6 +34,7 @@ void Decoder::endImage() {
 ErrorCode Decoder::readHeaders() {
   endImage();
   field_.reset();
+  colors_ = {};
   fieldStart_ = in_.position();
   restartInterval_ = nextMcuRow_ = 0;
   if (wrapping_ == Wrapping::motionB)
@@ -36,6 +43,7 @@ ErrorCode Decoder::readHeaders() {
     readAvrHeaders();
   else
     readInterchangeHeaders();
+  if (colors_.tellRgb(componentIds(frame_))) in_.fail();
   ErrorCode error = in_.error();
   if (!error && frame_.progressive) error = readProgressiveScans();
   if (error) endImage();
@@ -82,7 +90,7 @@ bool Decoder::readOtherSegment(int code, SeenTables& seen) {
     restartInterval_ = static_cast<int>(in_.number(2));
   } else if (code == marker::lineCount) {
     in_.skip(4);
-  } else if (code == marker::app0 || code == marker::app1) {
+  } else if (code == marker::app0 || code == marker::app1 || code == marker::app14) {
     readApplicationSegment(code);
   } else if (code >= marker::app0) {
     skipSegment(in_);
@@ -104,8 +112,20 @@ void Decoder::readApplicationSegment(int code) {
     in_.skip(2);
     const std::uint32_t fieldSize = in_.number(4);
     field_ = {fieldSize, fieldSize, fieldSize};
+  } else if (wrapping_ == Wrapping::interchange) {
+    readColorSigns(code, size);
   }
   in_.seek(end);
+}
+
+void Decoder::readColorSigns(int code, int size) {
+  if (code == marker::app0 && size >= 4) {
+    colors_.isJfif |= in_.number(4) == "JFIF"_4cc;
+  } else if (code == marker::app14 && size >= ColorSigns::storedSize) {
+    std::array<std::uint8_t, ColorSigns::storedSize> segment;
+    for (std::uint8_t& byte : segment) byte = static_cast<std::uint8_t>(in_.byte());
+    colors_.read(segment);
+  }
 }
 
 void Decoder::readSharedTables(SeenTables seen, bool needed) {
