@@ -72,9 +72,35 @@ std::uint32_t changesOf(const PixelMap& map, const WorldUpdate& plan) {
   return changes;
 }
 
+/// Locks a map's pixels for a scope.
+class LockedPixels {
+ public:
+  explicit LockedPixels(PixelMap** map)
+      : map_(map), state_(GetOffscreenPixelsState(map)), locked_(LockOffscreenPixels(map)) {}
+  ~LockedPixels() { SetOffscreenPixelsState(map_, state_); }
+  LockedPixels(const LockedPixels&) = delete;
+  explicit operator bool() const { return locked_; }
+
+ private:
+  PixelMap** map_;
+  std::uint8_t state_;
+  bool locked_;
+};
+
+/// Into a world, whatever its own clip and colours are.
+void copyPixels(const BitmapRecord& source, const Rectangle& from, DrawingPort& world,
+                const Rectangle& to, std::int16_t mode) {
+  const CurrentPortScope restore;
+  SetCurrentPortAndDevice(&world, nullptr);
+  const BlackOnWhiteScope keepColors(world);
+  ScanRegion** const clip = std::exchange(world.clipRegion, drawingGlobals().wideOpenRegion);
+  TransferBits(&source, &world.bitmap, &from, &to, mode, nullptr);
+  world.clipRegion = clip;
+}
+
 // ---- Colours only ------------------------------------------------------------------------------
 
-/// The pixels keep their values and show the new colours.
+/// Each pixel gets the value that its colour has among the new ones.
 ErrorCode changeColors(DrawingPort& world, const WorldUpdate& plan) {
   GraphicsDevice** device = (*world.color.extras)->worldDevice;
   ColorLookupTable** colors = worldColors(plan.format, plan.colors, globals().mainDevice);
@@ -84,10 +110,14 @@ ErrorCode changeColors(DrawingPort& world, const WorldUpdate& plan) {
     DisposeColorTable(colors);
     return error;
   }
-  DisposeColorTable(std::exchange(mapOf(device).colorTable, colors));
-  (*world.color.map)->colorTable = colors;
-  const CurrentDeviceScope during(device);
-  refreshPortColors(world);
+  PixelMap before = **world.color.map;
+  mapOf(device).colorTable = (*world.color.map)->colorTable = colors;
+  {
+    const CurrentDeviceScope during(device);
+    refreshPortColors(world);
+  }
+  copyPixels(before, before.bounds, world, before.bounds, sourceCopy);
+  DisposeColorTable(before.colorTable);
   return noError;
 }
 
@@ -166,21 +196,6 @@ void copyDrawingState(const DrawingPort& from, DrawingPort& to, bool clipped) {
   refreshPortColors(to);
 }
 
-/// Locks a map's pixels for a scope.
-class LockedPixels {
- public:
-  explicit LockedPixels(PixelMap** map)
-      : map_(map), state_(GetOffscreenPixelsState(map)), locked_(LockOffscreenPixels(map)) {}
-  ~LockedPixels() { SetOffscreenPixelsState(map_, state_); }
-  LockedPixels(const LockedPixels&) = delete;
-  explicit operator bool() const { return locked_; }
-
- private:
-  PixelMap** map_;
-  std::uint8_t state_;
-  bool locked_;
-};
-
 ErrorCode copyPicture(DrawingPort& from, DrawingPort& to, std::uint32_t flags) {
   const LockedPixels source(from.color.map), destination(to.color.map);
   if (!source || !destination) return inverseTableError;
@@ -193,13 +208,8 @@ ErrorCode copyPicture(DrawingPort& from, DrawingPort& to, std::uint32_t flags) {
       each->bottom = static_cast<std::int16_t>(each->top + height);
     }
   }
-  const CurrentPortScope restore;
-  SetCurrentPortAndDevice(&to, nullptr);
-  const BlackOnWhiteScope keepColors(to);
-  ScanRegion** const clip = std::exchange(to.clipRegion, drawingGlobals().wideOpenRegion);
-  TransferBits(&from.bitmap, &to.bitmap, &sourceRect, &destinationRect,
-               flags & worldDither ? ditherCopy : sourceCopy, nullptr);
-  to.clipRegion = clip;
+  copyPixels(from.bitmap, sourceRect, to, destinationRect,
+             flags & worldDither ? ditherCopy : sourceCopy);
   return noError;
 }
 

@@ -191,6 +191,33 @@ TEST(UpdateOffscreenWorld, ChangesOnlyWhatDiffers) {
   EXPECT_EQ(world.port, first);
 }
 
+TEST(UpdateOffscreenWorld, ShowsTheSameInOtherColors) {
+  DrawingPort* const before = GetCurrentPort(nullptr);
+  for (const FourCharacterCode format : {2, 4, 8}) {
+    World world(format);
+    const int last = (*world.map().colorTable)->lastIndex;
+    std::vector<RGBTriple> shown;
+    for (int i = 0; i <= last; ++i) {
+      world.map().base[i / 30 * world.map().bytesPerRow() + i % 30 * format / 8] |=
+          static_cast<std::uint8_t>(i << (8 - format - i % 30 * format % 8));
+      shown.push_back((*world.map().colorTable)->entries[i].color);
+    }
+    ColorLookupTable** const colors = GetColorTableResource(static_cast<std::int16_t>(format));
+    std::reverse((*colors)->entries, (*colors)->entries + last + 1);
+    (*colors)->seed = 5000 + format;
+    EXPECT_EQ(UpdateOffscreenWorld(&world.port, format, &bounds, colors, nullptr, 0),
+              worldColorsChanged);
+    DisposeColorTable(colors);
+    SetCurrentPortAndDevice(world.port, nullptr);
+    for (int i = 0; i <= last; ++i) {
+      RGBTriple color;
+      GetPixelColor(static_cast<std::int16_t>(i % 30), static_cast<std::int16_t>(i / 30), &color);
+      EXPECT_EQ(color, shown[i]) << format << ": " << i;
+    }
+    SetCurrentPortAndDevice(before, nullptr);
+  }
+}
+
 TEST(UpdateOffscreenWorld, HandsTheDrawingStateToTheNewWorld) {
   World world(8);
   DrawingPort* before = GetCurrentPort(nullptr);
