@@ -1,6 +1,5 @@
 #include "drawing/pictures/page_printer.h"
 
-#include <lumenfold/display.h>
 #include <lumenfold/platform/gdi.h>
 #include <lumenfold/platform/windows.h>
 
@@ -8,6 +7,7 @@
 
 #include "drawing/geometry/rectangles.h"
 #include "drawing/ports/ports.h"
+#include "drawing/screen/native_bitmaps.h"
 #include "platform/gdi/printer.h"
 
 namespace lumenfold {
@@ -55,14 +55,16 @@ Placement fitOnPage(platform::HDC printer, int width, int height) {
 
 ErrorCode printPort(const PrinterRecord& printer, DrawingPort* port) {
   if (!printer.context) return parameterError;
-  const auto pixels = static_cast<platform::HDC>(GetPortMemoryDC(port));
-  const int width = widthOf(pixelsOf(*port)->bounds), height = heightOf(pixelsOf(*port)->bounds);
+  const auto& page = static_cast<const PixelMap&>(*pixelsOf(*port));
+  const int width = widthOf(page.bounds), height = heightOf(page.bounds);
   if (platform::StartPage(printer.context) <= 0) return inputOutputError;
   bool isDrawn = true;
   if (width > 0 && height > 0) {
     const Placement to = fitOnPage(printer.context, width, height);
-    isDrawn = platform::StretchBlt(printer.context, to.x, to.y, to.width, to.height, pixels, 0, 0,
-                                   width, height, platform::SRCCOPY);
+    const platform::BITMAPINFO info = bitmapInfoFor(page.format, width, height, page.colorTable);
+    isDrawn = platform::StretchDIBits(printer.context, to.x, to.y, to.width, to.height, 0, 0, width,
+                                      height, page.base, &info, platform::DIB_RGB_COLORS,
+                                      platform::SRCCOPY) != 0;
   }
   const bool isWritten = platform::EndPage(printer.context) > 0;
   return isDrawn && isWritten ? noError : inputOutputError;

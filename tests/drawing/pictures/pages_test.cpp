@@ -83,6 +83,29 @@ TEST_F(Pages, ArePrintedAsLargeAsTheyFit) {
   EXPECT_EQ(printed.at(5, 210), 0xFFFFFFu);
 }
 
+TEST_F(Pages, ArePrintedWhateverOffscreenWorldsHold) {
+  std::vector<DrawingPort*> worlds;
+  for (std::int16_t height = 16000; height > 0; height /= 2) {
+    const Rectangle bounds{0, 0, height, 4000};
+    do {
+      ASSERT_EQ(NewOffscreenWorld(&worlds.emplace_back(), pixelFormat::bgra, &bounds, nullptr,
+                                  nullptr, 0),
+                noError);
+    } while (GetPortDIBSection(worlds.back()));  // until no more bitmaps of the system are taken
+    DisposeOffscreenWorld(worlds.back());
+    worlds.pop_back();
+  }
+  ASSERT_TRUE(RunPrintDialog(record));
+  PagePort* const page = OpenPageDocument(record, 0, 0);
+  const Rectangle all{0, 0, 300, 240};
+  OpenPage(page, &all);
+  PaintRectangle(&all);
+  ClosePage(page);
+  ClosePageDocument(page);
+  EXPECT_EQ(Png(folder.host("Lumenfold-1.png").string()).at(120, 150), 0u);
+  std::ranges::for_each(worlds, DisposeOffscreenWorld);
+}
+
 TEST_F(Pages, StayInTheirPlace) {
   ASSERT_TRUE(RunPrintDialog(record));
   PagePort* const page = OpenPageDocument(record, 0, 0);
