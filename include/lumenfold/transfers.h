@@ -45,7 +45,9 @@ inline constexpr Operation<0x1e, 88,
                                 const Rectangle* from, const Rectangle* to, std::int16_t mode,
                                 ScanRegion** mask)>
     TransferBits;
-/// Copies where the mask is black; of a mask with colours, what comes closest to black.
+/// Copies where the mask is black; of a mask with colours, what comes closest to black. Like
+/// CopyDeepMaskedBits it always writes pixels: a port that records a picture or a page doesn't
+/// record it. Use TransferBits with a mask region there.
 inline constexpr Operation<0x1e, 91,
                            void(const BitmapRecord* source, const BitmapRecord* mask,
                                 const BitmapRecord* destination, const Rectangle* from,
