@@ -282,9 +282,8 @@ ErrorCode transferPlainly(Frame& frame, const Band& band) {
   if (detour.procedure) {
     mode = detour.mode;
     setThreadCurrentPort(detour.port);
-  } else if (isCopyMode(mode)) {
-    untinted.emplace(*sequence.port);
   }
+  if (isCopyMode(mode)) untinted.emplace(detour.procedure ? *detour.port : *sequence.port);
   setDrawingError(noError);
   if (frame.matte) {
     const Rectangle matteRect = matteRectOf(sequence, band);

@@ -4,7 +4,9 @@
 
 #include <optional>
 
+#include "drawing/colors/colors.h"
 #include "drawing/ports/pixel_maps.h"
+#include "drawing/ports/ports.h"
 #include "frame/math/fixed_math.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
@@ -104,8 +106,16 @@ ErrorCode describePixels(const BitmapRecord& given, PixelsToCompress& out) {
   return out.blackAndWhite ? noError : memoryFullError;
 }
 
+/// A copy is tinted by the port's colours, but the image that it becomes isn't.
+void takeTint(PictureCompressionState& state, std::int16_t mode) {
+  const DrawingPort& port = *currentPort();
+  const bool tints = isCopyMode(mode);
+  state.foreground = tints ? port.foregroundColor : blackRGB;
+  state.background = tints ? port.backgroundColor : whiteRGB;
+}
+
 void chooseDepthAndColors(const PictureCompressionState& state, PixelsToCompress& pixels) {
-  const auto ownDepth = static_cast<std::int16_t>(pixels.map.pixelSize);
+  const auto ownDepth = static_cast<std::int16_t>(state.isTinted() ? 32 : pixels.map.pixelSize);
   std::int16_t depth = state.depth != 0 ? state.depth : ownDepth;
   ColorLookupTable** const colors = state.colors        ? state.colors
                                     : depth == ownDepth ? pixels.map.colorTable
@@ -146,6 +156,7 @@ ErrorCode recordCompressed(PictureCompressionState& state, const BitmapRecord& s
   PixelsToCompress pixels{.rect = from};
   if (const ErrorCode error = reportImage(state, from)) return error;
   if (const ErrorCode error = describePixels(source, pixels)) return error;
+  takeTint(state, mode);
   chooseDepthAndColors(state, pixels);
   const OwnedRecord<ImageDescription> description(newClearedRecord<ImageDescription>());
   if (!description) return memoryFullError;
@@ -178,6 +189,9 @@ ErrorCode compressSourceBand(const Rectangle* from, const Rectangle* to) {
   if (recompressing->dryRun) {
     EraseRectangle(to);
   } else {
+    const BlackOnWhiteScope own(*currentPort());
+    SetForegroundRGB(&recompressing->foreground);
+    SetBackgroundRGB(&recompressing->background);
     DefaultBitsProc(recompressing->source, from, to, sourceCopy, nullptr);
   }
   return drawingError();
@@ -217,6 +231,9 @@ ErrorCode expandingImageProc(const BitmapRecord* image, const Rectangle* source,
                              std::int16_t flags) {
   return runStep([&](PictureCompressionState& state) {
     if (const ErrorCode error = reportImage(state, *source)) return error;
+    // Recorded pixels have no alpha to be blended by, so such an image stays one.
+    if (isAlphaMode(mode))
+      return keepingImageProc(image, source, matrix, mode, mask, matte, matteRect, flags);
     if (Rectangle mapped = *source; !MapShortRect(matrix, &mapped, nullptr))
       return codecUnsupportedError;
     return CallImageDrawingProc(image, source, matrix, mode, mask, matte, matteRect,

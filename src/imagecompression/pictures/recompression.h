@@ -2,6 +2,7 @@
 // compressing_procedures.cpp has what the port does with pixels and images meanwhile.
 #pragma once
 
+#include "drawing/colors/brightness.h"
 #include "frame/owned_handle.h"
 #include "imagecompression/pictures/pictures.h"
 #include "imagecompression/sequences/progress.h"
@@ -20,9 +21,10 @@ struct PictureCompressionState {
   ErrorCode error = noError;  // the first that a procedure has met
   bool dryRun = false, firstImage = true;
   std::int32_t imagesSeen = 0, height = 0;
-  const PixelMap* source = nullptr;  // what is being compressed
-  OwnedBlock scratch;                // for data that finds no room as a whole
-  OwnedHandle reserve;               // kept from the player, for the codec
+  const PixelMap* source = nullptr;                        // what is being compressed
+  RGBTriple foreground = blackRGB, background = whiteRGB;  // tint it
+  OwnedBlock scratch;                                      // for data that finds no room as a whole
+  OwnedHandle reserve;                                     // kept from the player, for the codec
 
   // Where the new picture goes
   FileReference file = 0;  // 0: into memory
@@ -30,6 +32,7 @@ struct PictureCompressionState {
   RecordedPicture** picture = nullptr;
 
   static constexpr FixedPoint almostDone = 0xE000;
+  bool isTinted() const { return foreground != blackRGB || background != whiteRGB; }
   ErrorCode report(FixedPoint fraction) const {
     return progress.procedure ? progress.procedure(progressUpdate, fraction, progress.refcon)
                               : noError;
