@@ -79,7 +79,7 @@ bool needsBuffer(const Compression& job) {
   const PixelMap& source = job.source.map();
   const Rectangle& rect = sequence.sourceRect;
   const bool withinByte = (rect.left - source.bounds.left) * source.pixelSize % 8 != 0;
-  return job.request.bandSource || sequence.spansDevices || sequence.compression.colorsDiffer ||
+  return job.request.bandSource || sequence.spansDevices || differsInColors(sequence, source) ||
          !hasFormat(source, job.wanted.format) || !sameSize(rect, job.wanted.image) ||
          (job.wanted.extended != job.wanted.image && !job.isLive()) ||
          !contains(source.bounds, offset(job.wanted.extended, rect.left, rect.top)) ||
@@ -177,7 +177,7 @@ ErrorCode compressFrame(Compression& job) {
   if (const ErrorCode error = findPreviousFrame(sequence, job.wanted, job.previous)) return error;
   if (job.previous.isNew) job.params().temporalQuality = sequence.compression.framesSinceKey = 0;
   const bool buffered = needsBuffer(job);
-  const bool renews = renewsPreviousFrame(sequence, job.params().temporalQuality != 0);
+  const bool renews = renewsPreviousFrame(sequence, job.wanted, job.params().temporalQuality != 0);
   if (!buffered && !renews && job.mayFinishLater()) {
     const ErrorCode error = compressFromSource(job);
     job.codecWillReport = error == noError;

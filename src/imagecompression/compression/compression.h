@@ -28,6 +28,8 @@ ErrorCode compressBands(Sequence& sequence, const CompressionRequest& request);
 /// Chooses the codec; sets the description up and asks the codec when that is due. The sequence's
 /// parameters are those of the frame already.
 ErrorCode prepareCompressor(Sequence& sequence, const PixelMap& source);
+/// The image keeps the colours of the first frame, while those of a screen may change.
+bool differsInColors(const Sequence& sequence, const PixelMap& source);
 
 /// The pixels that the codec has asked for: the image and its extension.
 struct WantedPixels {
@@ -50,7 +52,7 @@ struct PreviousFrame {
   bool isNew = false;  // it holds nothing yet
 };
 ErrorCode findPreviousFrame(Sequence& sequence, const WantedPixels& wanted, PreviousFrame& out);
-bool renewsPreviousFrame(const Sequence& sequence, bool temporal);
+bool renewsPreviousFrame(const Sequence& sequence, const WantedPixels& wanted, bool temporal);
 void renewPreviousFrame(Sequence& sequence, const CompressionRequest& request,
                         const WantedPixels& wanted);
 

@@ -38,27 +38,26 @@ ErrorCode ownColors(CompressionState& state, OwnedRecord<ColorLookupTable> color
   return state.colorTable ? noError : memoryFullError;
 }
 
+/// Than the standard ones of its depth, which is the image's.
+bool hasOtherColors(const PixelMap& source, std::int16_t depth) {
+  return source.pixelSize == depth && source.colorTable &&
+         !std::cmp_equal(colorSeedOf(source.colorTable), depth);
+}
+
 /// The standard colours of the depth, unless the client or a source of that depth has others.
 ErrorCode chooseColors(Sequence& sequence, const PixelMap& source) {
   CompressionState& state = sequence.compression;
   const std::int16_t depth = sequence.depth;
-  const std::uint32_t sourceSeed = colorSeedOf(source.colorTable);
-  state.colorsDiffer = false;
   if (isGreyDepth(depth)) {
-    state.colorsDiffer = sourceSeed != standardColorSeed(static_cast<FourCharacterCode>(depth));
     (*sequence.description)->colorTableId = depth;
     return ownColors(state, OwnedRecord<ColorLookupTable>(GetColorTableResource(depth)));
   }
-  if (state.colorTable && std::ssize(entriesOf(state.colorTable)) <= std::int64_t{1} << depth) {
-    state.colorsDiffer =
-        (source.pixelSize < 16 || depth < 16) && sourceSeed != colorSeedOf(state.colorTable);
+  if (state.colorTable && std::ssize(entriesOf(state.colorTable)) <= std::int64_t{1} << depth)
     return SetDescriptionColorTable(sequence.description, state.colorTable);
-  }
   state.colorTable = nullptr;
   if (depth > 8) return noError;
   (*sequence.description)->colorTableId = depth;
-  if (source.pixelSize != depth || !source.colorTable || std::cmp_equal(sourceSeed, depth))
-    return noError;
+  if (!hasOtherColors(source, depth)) return noError;
   if (const ErrorCode error = ownColors(state, copyOfRecord(source.colorTable))) return error;
   return SetDescriptionColorTable(sequence.description, state.colorTable);
 }
@@ -113,6 +112,16 @@ constexpr Implementation operations[] = {
 const OperationList compressorSetupOperations{operations};
 
 }  // namespace
+
+bool differsInColors(const Sequence& sequence, const PixelMap& source) {
+  const std::int16_t depth = sequence.depth;
+  const std::uint32_t sourceSeed = colorSeedOf(source.colorTable);
+  if (isGreyDepth(depth))
+    return sourceSeed != standardColorSeed(static_cast<FourCharacterCode>(depth));
+  if (ColorLookupTable** const colors = sequence.compression.colorTable)
+    return (source.pixelSize < 16 || depth < 16) && sourceSeed != colorSeedOf(colors);
+  return depth <= 8 && hasOtherColors(source, depth);
+}
 
 ErrorCode prepareCompressor(Sequence& sequence, const PixelMap& source) {
   CompressionState& state = sequence.compression;

@@ -93,13 +93,16 @@ ErrorCode findPreviousFrame(Sequence& sequence, const WantedPixels& wanted, Prev
   return error;
 }
 
-bool renewsPreviousFrame(const Sequence& sequence, bool temporal) {
+bool renewsPreviousFrame(const Sequence& sequence, const WantedPixels& wanted, bool temporal) {
   constexpr std::uint16_t asking =
       compressFlag::keepSourceAsPrevious | compressFlag::keepDecodedAsPrevious;
   const CompressionState& state = sequence.compression;
-  const bool codecDoes =
-      codecKeepsItsOwn(sequence) ||
-      (temporal && (sequence.capabilities.capabilityFlags & codecCan::renewPreviousFrame));
+  // A codec that gets a copy of the client's frame renews only that.
+  const bool codecHasIt =
+      !state.previousFrame || isReadable(**state.previousFrame, state.previousFrameRect, wanted);
+  const bool codecDoes = codecKeepsItsOwn(sequence) ||
+                         (temporal && codecHasIt &&
+                          (sequence.capabilities.capabilityFlags & codecCan::renewPreviousFrame));
   return (sequence.callFlags & asking) && !codecDoes &&
          (state.previousFrame || state.previousFrameBuffer);
 }

@@ -145,7 +145,6 @@ struct CompressionState {
   ColorLookupTable** colorTable = nullptr;
   OwnedRecord<ColorLookupTable> ownedColorTable;
   bool setUp = false;
-  bool colorsDiffer = false;           // from the source's
   FourCharacterCode sourceFormat = 0;  // at the last preflight
 
   PixelMap** previousFrame = nullptr;  // the client's

@@ -6,6 +6,7 @@
 #include "codecs/run_length/plain_reader.h"
 #include "support/coded_films.h"
 #include "support/run_length_extension.h"
+#include "support/test_codec.h"
 
 using namespace lumenfold;
 
@@ -56,6 +57,47 @@ TEST_F(RunLength, BringsKeyAndDeltaFramesOfEveryDepthBackExactly) {
     EXPECT_EQ(maker.add().size(), depth == 1 ? 8 : 7);
     EXPECT_EQ(maker.similarity, 255);
   }
+}
+
+TEST_F(RunLength, FollowsASourceWhoseColorsChange) {
+  FilmMaker maker(runLengthCodecType, width, height, lossless(8));
+  FilmPlayer player(maker.description, pixelFormat::bgra);
+  for (int number = 0; number < 3; ++number) {
+    change(maker.source, number);
+    ASSERT_EQ(player.show(maker.add()), noError);
+    EXPECT_TRUE(player.world.image() == maker.source.image()) << number;
+    ColorLookupTable& colors = **(*maker.source.handle())->colorTable;
+    std::reverse(colors.entries, colors.entries + 256);
+    colors.seed = 5000 + number;
+  }
+}
+
+TEST_F(RunLength, ComparesWithTheClientsFrameInAnyFormat) {
+  const ImageWorld source(pixelFormat::bgra, width, height),
+      previous(pixelFormat::bgra, width, height);
+  const TestDescription description;
+  ImageSequence sequence = nullptr;
+  ASSERT_EQ(
+      BeginCompressionSequence(&sequence, source.handle(), previous.handle(), nullptr, nullptr, 24,
+                               runLengthCodecType, CodecChoiceAny, losslessQuality, losslessQuality,
+                               0, nullptr, compressFlag::keepSourceAsPrevious, description),
+      noError);
+  std::optional<FilmPlayer> player;
+  for (const std::uint32_t dot : {0, 0xFF0000, 0, 0x00FF00, 0}) {
+    const TestImage picture = paintedImage(
+        width, height, [dot](int x, int y) { return x / 9 == 2 && y / 6 == 1 ? dot : 0x808080; });
+    storeImage(picture, source.map());
+    Bytes frame(16384);
+    std::int32_t size = 0;
+    ASSERT_EQ(
+        RunCompressionFrame(sequence, source.handle(), nullptr, compressFlag::keepSourceAsPrevious,
+                            frame.data(), &size, nullptr, nullptr),
+        noError);
+    if (!player) player.emplace(description, pixelFormat::bgra);
+    ASSERT_EQ(player->show(std::span(frame).first(size)), noError);
+    EXPECT_TRUE(player->world.image() == picture) << std::hex << dot;
+  }
+  DisposeImageSequence(sequence);
 }
 
 TEST_F(RunLength, CompressesSourcesOfOtherFormats) {
