@@ -258,6 +258,7 @@ TEST_F(Pictures, LoseNothingToALosslessCodec) {
   constexpr Rectangle part{3, 5, 50, 66}, place{8, 11, 55, 72};
   TransferBits(&photo.port->bitmap, &indexed.port->bitmap, &frame, &frame, sourceCopy, nullptr);
   const TransformMatrix turned{{{0, fixedOne, 0}, {-fixedOne, 0, 0}, {70 * fixedOne, 0, 1 << 30}}};
+  const TransformMatrix half = matrixBetween(frame, {30, 0, 60, 40});
   const std::function<void()> scenes[] = {
       [&] { coded.draw(&turned); },
       [&] {
@@ -268,6 +269,12 @@ TEST_F(Pictures, LoseNothingToALosslessCodec) {
         TransferBits(&indexed.port->bitmap, &recorder.port()->bitmap, &part, &place, sourceCopy,
                      nullptr);
       },
+      [&] {  // the pen tints what is copied, but no image
+        SetForegroundRGB(&red);
+        photo.copyTo(part);
+        coded.draw(&half);
+        SetForeColorConstant(blackColor);
+      },
   };
   for (const auto& scene : scenes) {
     SCOPED_TRACE(&scene - scenes);
@@ -277,6 +284,27 @@ TEST_F(Pictures, LoseNothingToALosslessCodec) {
               0);
     EXPECT_NE(opcodesOf(result.handle, 0x8200).find("rle "), std::string::npos);
     EXPECT_EQ(largestDifference(played(result.handle), played(picture.handle)), 0);
+  }
+}
+
+TEST_F(Pictures, KeepTheAlphaOfTheirImagesWhenTheyAreExpanded) {
+  const Photo photo;
+  for (std::size_t i = 0; i < photo.bytes().size(); i += 4)
+    photo.bytes()[i] = static_cast<std::uint8_t>(i / 4 % 80 * 3);
+  const Still image(photo.handle(), rawCodecType, 32);
+  for (const Rectangle& place : {frame, Rectangle{5, 7, 35, 47}}) {
+    const auto scene = [&] {
+      constexpr Rectangle ground{10, 0, 50, 80};
+      PaintRectangle(&ground);
+      image.draw(place, straightAlphaMode);
+    };
+    const Picture picture(scene);
+    const TestImage atOnce = drawn(scene);
+    EXPECT_EQ(played(picture.handle), atOnce);
+    for (const FourCharacterCode type : {0u, rawCodecType}) {
+      ASSERT_EQ(RecompressPicture(picture.handle, result.handle, highQuality, type), 0);
+      EXPECT_EQ(played(result.handle), atOnce);
+    }
   }
 }
 
@@ -444,6 +472,10 @@ TEST_F(Pictures, InsideARegionLookClipped) {
     const TransformMatrix scaled = matrixBetween(frame, place);
     expectToLookClipped([&] { coded.draw(&scaled); });
   }
+  const ImageWorld matte(8, 80, 60);
+  for (std::size_t i = 0; i < matte.bytes().size(); ++i) matte.bytes()[i] = i % 80 < 25 ? 255 : 0;
+  const TransformMatrix mirror{{{-fixedOne, 0, 0}, {0, fixedOne, 0}, {80 * fixedOne, 0, 1 << 30}}};
+  expectToLookClipped([&] { coded.draw(&mirror, nullptr, matte.handle()); });
   expectToLookClipped([] { Photo({0, 0, 1, 1}).copyTo({0, 0, 15, 15}); });
 }
 

@@ -14,7 +14,8 @@ namespace {
 
 constexpr int headerSize = 10, growth = 128, largestPolygon = UINT16_MAX;
 
-Polygon** openOne = nullptr;  // one recording is open at a time, whatever the port
+Polygon** openOne = nullptr;    // one recording is open at a time, whatever the port
+ErrorCode lostPoint = noError;  // why the open one isn't whole
 
 bool isMissing(Polygon** polygon) {
   if (polygon && *polygon) return false;
@@ -30,6 +31,7 @@ Polygon** openPolygon(DrawingPort& port) {
   }
   openOne = reinterpret_cast<Polygon**>(polygon);
   (*openOne)->size = headerSize;
+  lostPoint = noError;
   port.polygonRecording = 1;
   --port.penVisibility;
   return openOne;
@@ -51,7 +53,7 @@ void closePolygon(DrawingPort& port) {
   if (!polygon || !*polygon) return;
   if (const auto points = pointsOf(polygon); !points.empty()) (*polygon)->box = boxOf(points);
   ResizeHandle(asHandle(polygon), (*polygon)->size);
-  setDrawingError(GetMemoryErrorWord());
+  setDrawingError(lostPoint != noError ? lostPoint : GetMemoryErrorWord());
 }
 
 void disposePolygon(Polygon** polygon) {
@@ -95,10 +97,10 @@ void recordPolygonPoint(PointVH point) {
   if (!openOne || !*openOne) return;
   const bool isFirst = (*openOne)->size == headerSize;
   const int size = (*openOne)->size + static_cast<int>((isFirst ? 2 : 1) * sizeof(PointVH));
-  if (size > largestPolygon) return setDrawingError(memoryFullError);
+  if (size > largestPolygon) return setDrawingError(lostPoint = memoryFullError);
   if (const int held = GetHandleLength(asHandle(openOne)); size > held) {
     ResizeHandle(asHandle(openOne), held + growth);
-    if (const ErrorCode error = GetMemoryErrorWord()) return setDrawingError(error);
+    if (const ErrorCode error = GetMemoryErrorWord()) return setDrawingError(lostPoint = error);
   }
   Polygon& polygon = **openOne;
   polygon.size = static_cast<std::uint16_t>(size);

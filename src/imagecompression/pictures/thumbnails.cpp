@@ -30,7 +30,9 @@ Rectangle thumbnailBounds(const Rectangle& original) {
   constexpr int largest = 80;
   const int width = widthOf(original), height = heightOf(original);
   const int side = std::max({width, height, largest});
-  const auto scaled = [side](int length) { return (length * largest + side / 2) / side; };
+  const auto scaled = [side](int length) {
+    return std::max((length * largest + side / 2) / side, std::min(length, 1));
+  };
   return rectOfSize(scaled(width), scaled(height));
 }
 

@@ -103,6 +103,14 @@ Rectangle partWithin(Rectangle bounds, const Rectangle& source, const TransformM
   return intersection(bounds, source);
 }
 
+/// A matte lies over the destination: it isn't mirrored with the image.
+Rectangle matteOf(Rectangle part, Rectangle source, const TransformMatrix& matrix,
+                  const Rectangle& matteRect) {
+  MapShortRect(&matrix, &part, nullptr);
+  MapShortRect(&matrix, &source, nullptr);
+  return mapRectangle(part, source, matteRect);
+}
+
 /// What a codec has cut out of an image.
 struct TrimmedImage {
   OwnedRecord<ImageDescription> description;
@@ -134,7 +142,7 @@ ErrorCode trimImage(const BitmapRecord* image, const Rectangle* source,
   TransformMatrix matrix = given ? *given : identityMatrix;
   const Rectangle wanted = partWithin(trimming->bounds(), *source, matrix);
   if (isEmpty(wanted)) return noError;
-  const Rectangle mattePart = matteRect ? mapRectangle(wanted, *source, *matteRect) : wanted;
+  const Rectangle mattePart = matteRect ? matteOf(wanted, *source, matrix, *matteRect) : wanted;
   Rectangle part = wanted;
   TrimmedImage trimmed;
   if (const DecompressParams* compressed = asCompressed(image);
