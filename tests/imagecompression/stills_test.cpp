@@ -74,6 +74,17 @@ TEST(Stills, AJpegIsConvertedToTheColorsThatDrawingItGives) {
   EXPECT_EQ(converted.decoded(), imageOf(world));
 }
 
+TEST(Stills, AConvertedImageKeepsEightBitsAColor) {
+  const Still video(photograph(50, 35), "yuv2"_4cc);
+  Still converted(TestImage(50, 35), rawCodecType);
+  ASSERT_EQ(ConvertCompressedImage(video.description, video.data.data(), 0, nullptr, normalQuality,
+                                   normalQuality, rawCodecType, CodecChoiceAny,
+                                   converted.description, converted.data.data()),
+            noError);
+  EXPECT_EQ(converted.description->depth, 24);
+  EXPECT_EQ(converted.decoded(), video.decoded());
+}
+
 TEST(Stills, SimilarityIsTheShareOfPixelsThatAreAlike) {
   std::mt19937 random;
   for (const FourCharacterCode format : {8u, 16u, 32u, pixelFormat::bgra, pixelFormat::little555}) {
@@ -321,6 +332,10 @@ TEST(Stills, APortsOwnBitsProcedureGetsThePixelsAndTheMode) {
   world.port()->procedures = &procedures;
   EXPECT_EQ(still.draw(image.bounds(), addOverMode), noError);
   EXPECT_EQ(modes, std::vector<std::int16_t>{addOverMode});
+  EXPECT_EQ(imageOf(world), image);
+  constexpr RGBTriple red{0xFFFF, 0, 0};
+  SetForegroundRGB(&red);  // which tints no image
+  EXPECT_EQ(still.draw(image.bounds()), noError);
   EXPECT_EQ(imageOf(world), image);
 }
 

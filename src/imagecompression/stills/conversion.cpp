@@ -36,19 +36,23 @@ ErrorCode convertSourceBand(const Rectangle* from, const Rectangle* to) {
   return decodePart(*imageBeingConverted, *from, *to);
 }
 
+std::int16_t bitsOf(const ImageDescription& image) {
+  const int bits = isLayoutCode(image.codecType) ? bitsPerPixel(image.codecType) : 0;
+  return static_cast<std::int16_t>(bits != 0 ? bits : bitsOfDepth(image.depth));
+}
+
 /// What the compressor takes for its source. It has no pixels: they come from the band source.
 PixelMap outlineOf(ImageDescription** description, ColorLookupTable** colors) {
   const ImageDescription& image = **description;
-  const int bits = isLayoutCode(image.codecType) && bitsPerPixel(image.codecType) != 0
-                       ? bitsPerPixel(image.codecType)
-                       : bitsOfDepth(image.depth);
+  const int bits = bitsOf(image);
   PixelMap map{};
   map.rowBytes = pixelMapFlag;
   map.bounds = imageRectOf(description);
   map.storage = reachableStorage;
   map.horizontalResolution = image.horizontalResolution;
   map.verticalResolution = image.verticalResolution;
-  setPixelLayout(map, 0, bits);
+  // Every codec draws 32 bits without loss, but some reach 24 only by way of 16.
+  setPixelLayout(map, 0, bits == 24 ? 32 : bits);
   if (bits == 32) map.componentCount = 4;
   map.colorTable = colors;
   return map;
@@ -75,8 +79,7 @@ ErrorCode convertCompressedImage(ImageDescription** source, const void* sourceDa
   sequence->requestedCodec = codec;
   sequence->callFlags = compressFlag::wasCompressed;
   sequence->description = destination;
-  sequence->depth =
-      ChooseCompressionDepth(codec, type, depth, static_cast<std::int16_t>(outline.pixelSize));
+  sequence->depth = ChooseCompressionDepth(codec, type, depth, bitsOf(**description));
   sequence->sourceRect = outline.bounds;
   sequence->compression.spatialQuality = quality;
   sequence->compression.colorTable = colors;
