@@ -111,6 +111,21 @@ TEST_F(PictureSlider, FollowsTheMouseSnapsAndFallsBack) {
   EXPECT_EQ(thumbOf(empty).left, 24);
 }
 
+TEST_F(PictureSlider, StaysWhenItsActionPaintsTheWholeWindow) {
+  const TestWindow document({60, 520, 200, 800});
+  const ControlHandle slider =
+      ControlCreate(document, &place, nullptr, true, 0, 0, 1000, controlDefinition::slider, 0);
+  ControlSetAction(slider, [](ControlHandle control, std::int16_t) {
+    PaintRectangle(&(*control)->owner->portRect);
+  });
+  user.drag(pointIn(document, {60, 36}), pointIn(document, {60, 150}));
+  user.finish();
+  EXPECT_GT(ControlGetValue(slider), 0);
+  const POINT track = pointIn(document, {60, 80});
+  EXPECT_EQ(desktop::picture().at(track.x, track.y), 0xFF0000u);
+  ControlDispose(slider);
+}
+
 TEST_F(PictureSlider, AndTheLevelSliderLeaveNothingBehindHoweverNarrow) {
   const auto clickEach = [&] {
     for (const int definition : {controlDefinition::slider, controlDefinition::levelSlider})

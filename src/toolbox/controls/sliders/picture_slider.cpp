@@ -287,7 +287,9 @@ class PictureSlider {
         left = thumb().left;
       }
       const ControlActionProc action = (*control)->action;
-      if (action && toWord(action) != -1) action(control, variation_);
+      if (!action || toWord(action) == -1) continue;
+      const ChildDrawingScope clientDraws((*control)->owner, nullptr);  // not over the slider
+      action(control, variation_);
     }
   }
 
