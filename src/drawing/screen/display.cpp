@@ -114,6 +114,7 @@ ErrorCode describeScreen(GraphicsDevice** device) {
   map.packSize = 0;
   map.horizontalResolution = map.verticalResolution = screenResolution;
   setPixelLayout(map, screen.format, screen.depth);
+  if (screen.depth == 32) map.componentCount = 4;
   (*map.link)->flags = access.flags;
   fillColors(map.colorTable, screen.depth);
   return noError;

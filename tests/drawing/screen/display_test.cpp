@@ -289,6 +289,7 @@ TEST_F(Display, IsFoundAgainWhenItHasChanged) {
   for (const std::uint32_t way : ways) {
     SCOPED_TRACE(way);
     ASSERT_NO_FATAL_FAILURE(restart({.width = 100, .height = 50}, way));
+    EXPECT_EQ(screenMap().componentCount, 4);
     DrawingPort* const port = GetCurrentPort(nullptr);
     EXPECT_EQ(BeginScreenAccess(port), noNativeWindowNotice);
     EXPECT_EQ(BeginScreenAccess(port), noError);
@@ -312,6 +313,7 @@ TEST_F(Display, IsFoundAgainWhenItHasChanged) {
     EXPECT_EQ((*(*screen)->access)->lockCount, 1);
     EXPECT_EQ(EndScreenAccess(port), noError);
     EXPECT_EQ(screenMap().format, pixelFormat::little565);
+    EXPECT_EQ(screenMap().componentCount, 3);
   }
 }
 
