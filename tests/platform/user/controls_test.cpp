@@ -122,16 +122,21 @@ TEST_F(Controls, TextsAreCutAndPastedByKeys) {
   command('V');
   work();
   EXPECT_EQ(textOf(line), " twoone") << "one line takes no more";
+  desktop::putOnClipboard("TEXT", "name\ttown");
+  command('A');
+  command('V');
+  work();
+  EXPECT_EQ(textOf(line), "name town");
 
   // Nothing is lost when there is nothing to paste, or nobody to take it.
-  desktop::putOnClipboard("TEXT", "\t");
+  desktop::putOnClipboard("TEXT", "\r");
   command('A');
   command('V');
   user.then([] { desktop::holdClipboard(true); });
   command('X');
   work();
   desktop::holdClipboard(false);
-  EXPECT_EQ(textOf(line), " twoone");
+  EXPECT_EQ(textOf(line), "name town");
 }
 
 TEST_F(Controls, ScrollBarsAndArrowsOnlyTell) {

@@ -268,7 +268,7 @@ class EditText final : public Control {
     if (copy()) replaceSelection("");
   }
 
-  /// What could have been typed; one line takes no more than the first.
+  /// What could have been typed, with a blank for a tab; one line takes no more than the first.
   void paste() {
     if (!OpenClipboard(window())) return;
     const HGLOBAL block = GetClipboardData(textFormat());
@@ -276,6 +276,7 @@ class EditText final : public Control {
     GlobalUnlock(block);
     CloseClipboard();
     if (!hasLines()) text.erase(std::ranges::find_if(text, isBreak), text.end());
+    std::ranges::replace(text, '\t', ' ');
     std::erase_if(text, [](char c) { return !isLetterOrSign(c) && !isBreak(c); });
     if (!text.empty()) replaceSelection(text);
   }
