@@ -199,6 +199,7 @@ TEST_F(NativeWindows, FollowMenusWithinMenusAndLetTheOwnerDraw) {
   const HMENU bar = CreateMenu(), outer = CreatePopupMenu(), inner = CreatePopupMenu();
   for (std::uintptr_t id = 1; id <= 60; ++id) AppendMenuA(inner, MF_STRING, id, "Item");
   AppendMenuA(outer, MF_POPUP, reinterpret_cast<std::uintptr_t>(inner), "&More");
+  AppendMenuA(outer, MF_STRING, 98, "&\xC4ther");
   AppendMenuA(bar, MF_OWNERDRAW, 99, nullptr);
   AppendMenuA(bar, MF_POPUP, reinterpret_cast<std::uintptr_t>(outer), "&View");
   SetMenu(top, bar);
@@ -207,8 +208,9 @@ TEST_F(NativeWindows, FollowMenusWithinMenusAndLetTheOwnerDraw) {
   RECT innermost{};
   user.click({140, 110}).key('V', {VK_MENU}).key(VK_RIGHT).key(VK_UP);
   user.then([&] { GetWindowRect(GetWindow(top, GW_HWNDFIRST), &innermost); }).key(VK_RETURN);
+  user.key('V', {VK_MENU}).type("\xE4");
   user.finish();
-  EXPECT_EQ(takeHeard(&MSG::wParam, {WM_COMMAND}), (std::vector<WPARAM>{99, 60}));
+  EXPECT_EQ(takeHeard(&MSG::wParam, {WM_COMMAND}), (std::vector<WPARAM>{99, 60, 98}));
   EXPECT_TRUE(innermost.top >= 0 && innermost.bottom <= 768 && innermost.bottom > 700);
   DestroyWindow(top);
   EXPECT_FALSE(IsMenu(inner));

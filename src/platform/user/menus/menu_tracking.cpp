@@ -71,10 +71,19 @@ HWND showPopUp(HMENU menu, POINT corner) {
   return window;
 }
 
+/// Of code page 1252, where the letters with accents lie like the others.
+constexpr char smallLetter(char letter) {
+  const auto code = static_cast<std::uint8_t>(letter);
+  constexpr std::uint8_t multiplication = 0xD7;
+  const bool isCapital =
+      (code >= 'A' && code <= 'Z') || (code >= 0xC0 && code <= 0xDE && code != multiplication);
+  return static_cast<char>(isCapital ? code + 'a' - 'A' : code);
+}
+
 /// The letter behind the & in lower case, or 0.
 char mnemonicOf(const std::string& text) {
   for (std::size_t i = 0; i + 1 < text.size(); ++i)
-    if (text[i] == '&' && text[++i] != '&') return withoutCase(text.substr(i, 1))[0];
+    if (text[i] == '&' && text[++i] != '&') return smallLetter(text[i]);
   return 0;
 }
 
@@ -169,10 +178,8 @@ class MenuTracker {
   /// False when no item has that letter.
   bool type(char letter) {
     const std::vector<MenuItem> items = open_.back().items();
-    const auto found =
-        std::ranges::find_if(items, [wanted = withoutCase({&letter, 1})[0]](auto& each) {
-          return mnemonicOf(each.text) == wanted;
-        });
+    const auto found = std::ranges::find(
+        items, smallLetter(letter), [](const MenuItem& each) { return mnemonicOf(each.text); });
     if (found == items.end()) return false;
     select(open_.size() - 1, static_cast<int>(found - items.begin()));
     enter();
