@@ -7,6 +7,7 @@
 
 #include "handlers/media_tools.h"
 #include "handlers/video/frame_queue.h"
+#include "handlers/video/image_inputs.h"
 #include "support/coded_films.h"
 #include "support/jpeg_streams.h"
 #include "support/run_length_extension.h"
@@ -564,6 +565,95 @@ TEST_F(Shown, ATrackThatFeedsAnotherDrawsNothingItself) {
   TrackDispose(consumer);  // with frames in its queue
   playFor(movie, 60);
   EXPECT_EQ(picture().at(1, 1), frameColor({}, 10));
+}
+
+/// Paints one colour: red for the time since its sample began, green and blue for the frames of the
+/// tracks that it draws from.
+class TimedEffect : public TestCodec {
+ public:
+  TimedEffect() {
+    draws = false;
+    otherwise = [this](const ComponentParamBlock& request) -> Word {
+      if (request.selector == CanDoRequest.selector)
+        return request.arguments[0] == CodecSetTimeBase.selector;
+      if (request.selector != CodecSetTimeBase.selector) return badSelectorResult;
+      base_ = fromWord<TimeBase>(request.arguments[0]);
+      return noError;
+    };
+    duringBand = [this](CodecDecompressParams& params) {
+      params.codecReportByte = 1;  // the picture changes with the time
+      paint(params, params.destinationPixMap);
+    };
+  }
+
+  static std::uint32_t colorAt(TimeValue time) {
+    return time % lasts / 6 << 16 | (time / frameDuration) << 8 | time / frameDuration;
+  }
+
+  static constexpr TimeValue lasts = 300;
+
+ private:
+  static std::uint8_t frameOf(const SecondarySource& source, TimeValue now) {
+    const std::uint8_t* data = source.sourceData;
+    if (const auto* queue = static_cast<const QueueHeader*>(source.sourceInput))
+      for (auto* each = static_cast<const QueuedInputImage*>(queue->first); each;
+           each = static_cast<const QueuedInputImage*>(each->link))
+        if (each->time <= now && now < each->time + each->duration)
+          data = static_cast<const std::uint8_t*>(each->image.data);
+    return data ? data[2] : 0xFF;
+  }
+
+  void paint(const CodecDecompressParams& params, const PixelMap& map) const {
+    const TimeValue now = TimeBaseGetTime(base_, 600, nullptr);
+    std::array<std::uint8_t, 3> color{0xFF, 0xFF, 0xFF};
+    if (params.secondaryTime) color[0] = (now - params.secondaryTime->value) / 6;
+    std::size_t channel = 1;
+    for (const SecondarySource* each = params.sources; each && channel < 3; each = each->nextSource)
+      color[channel++] = frameOf(*each, now);
+    const Rectangle& to = params.destinationRect;
+    const std::array<int, 3> places = channelBytesOf(map);
+    for (int v = to.top; v < to.bottom; ++v)
+      for (int h = to.left; h < to.right; ++h)
+        for (int i = 0; i < 3; ++i)
+          map.base[(v - map.bounds.top) * map.rowBytes + (h - map.bounds.left) * map.pixelSize / 8 +
+                   places[i]] = color[i];
+  }
+
+  TimeBase base_ = nullptr;
+};
+
+TEST_F(Shown, AnEffectDrawsByTimeFromTwoTracks) {
+  const TimedEffect codec;
+  const Track effect = addTrack(movie, videoMediaType, 600, width, height, [](Media media) {
+    ImageDescription description = describeVideo({.width = width, .height = height});
+    description.codecType = testCodecType;
+    for (int i = 0; i < 4; ++i) addSamples(media, description, "effect", TimedEffect::lasts);
+  });
+  for (int i = 0; i < 2; ++i)
+    connectInput(effect, addVideoTrack(movie, {.frames = 20, .width = width, .height = height}),
+                 videoMediaType);
+  setLooping(movie);
+  for (const bool onScreen : {false, true}) {
+    if (onScreen) moveToScreen();
+    const auto playRight = [&](const char* when) {
+      playFor(movie, 700, 50, [&] {
+        const TimeValue time = MovieGetTime(movie, nullptr);
+        EXPECT_EQ(picture().at(1, 1), TimedEffect::colorAt(time))
+            << when << " at " << time << (onScreen ? " on the screen" : " offscreen");
+      });
+    };
+    MovieStop(movie);
+    goTo(450);
+    EXPECT_EQ(picture().at(1, 1), TimedEffect::colorAt(450)) << onScreen;
+    MovieStart(movie);
+    playRight("from the start");
+    MovieUpdateDisplay(movie);
+    playRight("after an update");
+    MovieSetTimeValue(movie, 150);
+    playRight("after a jump back");
+    MovieSetTimeValue(movie, 930);
+    playRight("through a loop's end");
+  }
 }
 
 TEST_F(Shown, APictureHoldsTheFrameOfItsTime) {

@@ -250,7 +250,8 @@ inline void connectInput(Track track, Track source, FourCharacterCode type) {
   AtomContainer map = nullptr;
   AtomReference input = 0;
   const std::uint32_t storedType = __builtin_bswap32(type);
-  AtomContainerNew(&map);
+  MediaGetInputMap(TrackGetMedia(track), &map);  // with the inputs that it has
+  if (!map) AtomContainerNew(&map);
   AtomInsertChild(map, rootAtom, inputAtomType, index, 0, 0, nullptr, &input);
   AtomInsertChild(map, input, inputTypeAtomType, 1, 0, sizeof storedType, &storedType, nullptr);
   MediaSetInputMap(TrackGetMedia(track), map);

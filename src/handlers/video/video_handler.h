@@ -124,7 +124,12 @@ class VideoHandler : public PlayingHandler {
     bool showsWanted;
     bool inBuffer;  // else each frame goes straight to the port
     Budget budget;
+    TimeValue movieTime;
     bool drew = false;
+  };
+  /// When a sample shows, and when it would begin if its edit didn't cut it. In movie time.
+  struct FrameTimes {
+    TimeValue start, end, displayStart;
   };
   /// Where the queued frames end.
   struct PrefetchCursor {
@@ -158,7 +163,8 @@ class VideoHandler : public PlayingHandler {
   void disposeSequence();
   std::int32_t decode(const InputImage&, std::uint16_t flags, const FrameTimeRecord&,
                       const CodecCompletionProc*, std::uint16_t& answer);
-  std::int32_t decodeNow(std::int32_t sample, std::uint16_t flags, std::uint16_t& answer);
+  std::int32_t decodeNow(std::int32_t sample, TimeValue movieTime, std::uint16_t flags,
+                         std::uint16_t& answer);
   std::int32_t loadSample(std::int32_t sample, SampleData&);
   std::int32_t readIntoScratch(const SampleLocation&);
 
@@ -197,6 +203,7 @@ class VideoHandler : public PlayingHandler {
   void scheduleFrames(TimeValue movieTime);
 
   void prefetch(TimeValue movieTime, TimeValue lookAhead, bool forward, Budget);
+  FrameTimes timesOf(const SampleTiming&, const TrackEdit&, TimeValue movieTime) const;
   bool advanceCursor(bool forward);
   std::int32_t queueNextFrame(bool forward);
   std::int32_t queueFrame(QueuedFrame, std::int32_t distanceFromSync);

@@ -90,7 +90,9 @@ void VideoHandler::noteShown(std::int32_t sample, TimeValue movieTime) {
 }
 
 bool VideoHandler::showHeldFrame() {
-  if (!sequence_ || !consumers_.empty() || codecAnswer_ & frameOutFlag::inBands) return false;
+  if (!sequence_ || !consumers_.empty() ||
+      codecAnswer_ & (frameOutFlag::inBands | frameOutFlag::codecReported))
+    return false;
   constexpr std::uint16_t fromBuffer =
       frameFlag::useBuffer | frameFlag::transferOnly | frameFlag::noNewBuffer;
   const FrameTimeRecord time = {0, movieScale_, nullptr, 0, 0, sizeof time, heldSample_};
@@ -129,7 +131,7 @@ std::int32_t VideoHandler::runPass(Pass& pass) {
     if (!shows) flags |= frameFlag::decodeOnly;
     if (pass.inBuffer && resumes) flags |= frameFlag::noNewBuffer;
     std::uint16_t answer = 0;
-    if (const std::int32_t error = decodeNow(sample, flags, answer)) return error;
+    if (const std::int32_t error = decodeNow(sample, pass.movieTime, flags, answer)) return error;
     if (answer & frameOutFlag::usedBuffer) pass.inBuffer = true;
     heldSample_ = answer & frameOutFlag::usedBuffer ? sample : 0;
     if (shows) {
@@ -145,7 +147,8 @@ std::int32_t VideoHandler::catchUp(std::int32_t wanted, TimeValue movieTime, boo
                                    Budget budget, bool& drew) {
   SyncState sync;
   if (const std::int32_t error = findSyncState(delegate, wanted, sync)) return error;
-  Pass pass = {wanted, sync, shows, !shows || !mayDecodeInPort(wanted, sync, movieTime), budget};
+  Pass pass = {wanted, sync,     shows, !shows || !mayDecodeInPort(wanted, sync, movieTime),
+               budget, movieTime};
   std::int32_t error = runPass(pass);
   // The codec can't draw straight into the port, or the buffer is a new one without the held frame.
   for (int retries = 2; error == codecRestartError && retries > 0; --retries) {
@@ -186,7 +189,8 @@ std::int32_t VideoHandler::drawAt(TimeValue time, std::uint32_t flags, std::uint
   const TimeValue shown = shownTime(time);
   const std::int32_t wanted = sampleAt(shown);
   if (wanted == 0) return noError;
-  if (wanted == currentSample_) {
+  const bool isOutdated = codecAnswer_ & frameOutFlag::codecReported && time != lastShownTime_;
+  if (wanted == currentSample_ && !isOutdated) {
     markDoneUpTo(shown);
     return noError;
   }
@@ -194,6 +198,7 @@ std::int32_t VideoHandler::drawAt(TimeValue time, std::uint32_t flags, std::uint
     answer |= idleWouldDraw;
     return noError;
   }
+  if (isOutdated) currentSample_ = heldSample_ = 0;
   flushSequence();
   const Budget budget = budgetFor(flags);
   if (!queue_.empty() && queue_.covering(shown) == queue_.end()) flushQueue(true);

@@ -193,13 +193,14 @@ std::int32_t VideoHandler::setRate(FixedPoint rate) {
   return noError;
 }
 
-// What is queued stays when the movie goes on from there, as it does when a loop wraps.
+// What is queued stays when the movie goes on from there, as it does when a loop wraps. A consumer
+// gets the frame of the new time first, and those behind it anew.
 std::int32_t VideoHandler::timeChanged() {
   flushSequence();
   lastShownTime_ = rate_ > 0 ? -1 : lastShownTime_;
   if (!consumers_.empty() || codecAnswer_ & frameOutFlag::codecReported)
     currentSample_ = heldSample_ = 0;
-  if (queue_.empty() || !cursor_) {
+  if (queue_.empty() || !cursor_ || !consumers_.empty()) {
     flushQueue(true);
     return noError;
   }

@@ -73,6 +73,17 @@ std::int32_t VideoHandler::queueFrame(QueuedFrame frame, std::int32_t distanceFr
   return noError;
 }
 
+/// The sample is the one at that time.
+VideoHandler::FrameTimes VideoHandler::timesOf(const SampleTiming& timing, const TrackEdit& edit,
+                                               TimeValue time) const {
+  const TimeValue start =
+      std::clamp(edit.movieTimeAt(timing.time), std::min(playRange_.start, time), time);
+  const TimeValue end = std::clamp(edit.movieTimeAt(timing.time + timing.duration), time + 1,
+                                   std::max(playRange_.end, time + 1));
+  const std::int64_t cut = std::max<std::int64_t>(std::int64_t{edit.mediaTime} - timing.time, 0);
+  return {start, end, clampedTo32Bits(start - cut * movieScale_ / std::max(mediaScale_, 1))};
+}
+
 std::int32_t VideoHandler::queueNextFrame(bool forward) {
   const PrefetchCursor cursor = *cursor_;
   const TrackEdit& edit = cursor.edit;
@@ -84,12 +95,10 @@ std::int32_t VideoHandler::queueNextFrame(bool forward) {
   if (const std::int32_t error = findSyncState(delegate, timing.sample, sync)) return error;
 
   QueuedFrame frame = {.sample = timing.sample, .isSync = sync.isSync, .wrapped = cursor.wrapped};
-  frame.start = std::clamp(edit.movieTimeAt(timing.time), std::min(playRange_.start, time), time);
-  frame.end = std::clamp(edit.movieTimeAt(timing.time + timing.duration), time + 1,
-                         std::max(playRange_.end, time + 1));
-  frame.displayStart = clampedTo32Bits(
-      frame.start - std::max<std::int64_t>(std::int64_t{edit.mediaTime} - timing.time, 0) *
-                        movieScale_ / std::max(mediaScale_, 1));
+  const FrameTimes times = timesOf(timing, edit, time);
+  frame.start = times.start;
+  frame.end = times.end;
+  frame.displayStart = times.displayStart;
   const std::int32_t before =
       queue_.empty() ? std::max(currentSample_, heldSample_) : queue_.back().sample;
   const TimeValue next = forward ? frame.end : frame.start;

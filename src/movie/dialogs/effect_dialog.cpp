@@ -98,8 +98,6 @@ struct EffectDialog {
 
   ErrorCode act(std::int32_t action, Word value) {
     const WindowPortScope port(dialog_);
-    if (action == effectAction::showMessage)
-      return showEffectMessage(fromWord<ConstCountedText>(value));
     if (action == effectAction::setEditMenu)
       editMenu_ = value ? *fromWord<std::int16_t*>(value) : 0;
     if (action == effectAction::setTitle && value)
@@ -440,6 +438,10 @@ ErrorCode handleEvent(ToolboxEvent* event, EffectDialog* dialog) {
 }
 
 ErrorCode handleItem(EffectDialog* dialog, std::int32_t action, Word value) {
+  if (action == effectAction::showMessage) {  // an effect may have no dialog, but a preview
+    const CurrentPortScope port;
+    return showEffectMessage(fromWord<ConstCountedText>(value));
+  }
   return dialog ? dialog->act(action, value) : parameterError;
 }
 

@@ -177,6 +177,17 @@ TEST_F(Effects, ALongComplaintLengthensItsAlertAndKeepsTheDialogOpen) {
   EXPECT_EQ(run(), cancelledError);
 }
 
+TEST_F(Effects, AComplaintNeedsNoDialog) {
+  std::int16_t items = 0;
+  user.then([&] { items = DialogCountItems(frontDialog()); }).clickAt(dialogItem(1));
+  user.during([] {
+    EXPECT_EQ(EffectDialogHandleItem(nullptr, effectAction::showMessage,
+                                     toWord(CountedString("Too soft").bytes)),
+              noError);
+  });
+  EXPECT_EQ(items, 2);
+}
+
 struct AboutBox {
   static inline std::string shown;
   std::int32_t show(RecordedPicture**, ConstCountedText name, ConstCountedText, ConstCountedText,
