@@ -182,7 +182,8 @@ class ComponentSelectorTable {
     std::array<std::uint8_t, last - first + 1> places = {};
     for (std::size_t line = 0; line < lineCount; ++line) {
       std::uint8_t& place = places[static_cast<std::size_t>(lines[line].selector - first)];
-      if (place != 0 && line < sizeof...(Lines)) throw "two lines for one request";
+      if (place != 0 && line < sizeof...(Lines))
+        __builtin_trap();  // two for one request don't compile
       if (place == 0) place = static_cast<std::uint8_t>(line + 1);
     }
     return places;

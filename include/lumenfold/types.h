@@ -30,7 +30,7 @@ using FourCharacterCode = std::uint32_t;
 
 inline namespace literals {
 consteval FourCharacterCode operator""_4cc(const char* text, std::size_t length) {
-  if (length != 4) throw "a four-character code has four characters";
+  if (length != 4) __builtin_trap();  // so it doesn't compile
   FourCharacterCode code = 0;
   for (std::size_t i = 0; i < 4; ++i) code = code << 8 | static_cast<unsigned char>(text[i]);
   return code;
