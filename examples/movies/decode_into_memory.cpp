@@ -43,7 +43,7 @@ int main(int count, char** arguments) {
   for (TimeValue time = 0; time >= 0; ++frames) {
     MovieSetTimeValue(movie, time);
     TaskMovies(movie, 0);  // draws the frame of that time
-    check(TakeMovieError(), "A frame can't be decoded");
+    check(MovieGetTrackIdleError(movie, nullptr), "A frame can't be decoded");
     if (frames % 25 == 24) addToSheet(sheet, frame, frames / 25);
     MovieFindNextBoundary(movie, boundaryOfSample, 1, &visualCharacteristic, time, fixedOne, &time,
                           nullptr);

@@ -151,7 +151,7 @@ void play(Movie movie, bool watched) {
   check(MovieStart(movie), "starting");
   for (int saved = 0; !MovieIsDone(movie); SleepAndPumpMessages(10, 0)) {
     TaskMovies(movie, 0);
-    check(TakeMovieError(), "playing");
+    check(MovieGetTrackIdleError(movie, nullptr), "playing");
     if (!watched && MovieGetTime(movie, nullptr) >= saved * second + second / 2)
       examples::savePicture("layered_movie_" + std::to_string(++saved));
   }

@@ -127,8 +127,7 @@ ErrorCode setFullScreenMode(std::int32_t* width, std::int32_t* height, FourChara
         widthOf(screen.bounds), heightOf(screen.bounds), screen.format);
   };
   if (readMode() == std::tie(*width, *height, *format)) return noError;
-  const bool changes = (*(*globals().mainDevice)->access)->flags & accessFlag::directDraw &&
-                       setDisplayMode(*width, *height, bitsPerPixel(*format));
+  const bool changes = setDisplayMode(*width, *height, bitsPerPixel(*format));
   if (changes) {
     const ScreenAccessScope noticeTheChange(true);
   }

@@ -43,13 +43,15 @@ struct FullScreenState {
 
 namespace {
 
-/// Answers the mode that the screen had.
+/// Answers the mode that the screen had. The end goes back to it also when the new one is too large
+/// for direct access.
 FullScreenState::Mode changeSize(std::int32_t width, std::int32_t height) {
   const PixelMap& screen = mapOf(GetMainScreenDevice());
   const FullScreenState::Mode before{widthOf(screen.bounds), heightOf(screen.bounds),
                                      screen.format};
   FourCharacterCode format = before.format;
-  setFullScreenMode(&width, &height, &format);
+  if ((*(*GetMainScreenDevice())->access)->flags & accessFlag::directDraw)
+    setFullScreenMode(&width, &height, &format);
   return before;
 }
 

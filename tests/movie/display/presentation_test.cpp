@@ -51,6 +51,16 @@ TEST(FullScreen, TakesTheScreenAndGivesItBack) {
   EXPECT_EQ(FullScreenEnd(nullptr, 0), -50);
 }
 
+TEST(FullScreen, GivesBackAScreenThatBecameTooLargeForDirectAccess) {
+  const int widthBefore = desktop::mode().width;
+  FullScreenState* state = nullptr;
+  std::int16_t width = 4096, height = 768;
+  ASSERT_EQ(FullScreenBegin(&state, nullptr, &width, &height, nullptr, nullptr, 0), 0);
+  EXPECT_EQ(desktop::mode().width, 4096);
+  EXPECT_EQ(FullScreenEnd(state, 0), 0);
+  EXPECT_EQ(desktop::mode().width, widthBefore);
+}
+
 struct AboutBox {
   static inline std::string shown;
   std::int32_t show(RecordedPicture**, ConstCountedText name, ConstCountedText rights,
