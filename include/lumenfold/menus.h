@@ -126,8 +126,8 @@ inline constexpr Operation<0x17, 2, platform::HMENU(platform::HWND)> BuildNative
 
 /// The choice behind a mouse-down in the menu bar.
 inline constexpr Operation<0x16, 45, MenuChoice(PointVH)> MenuSelectAtPoint;
-/// Of a character, or of the key of an event. Among the menus of the bar that was built last; 0 when
-/// the item or its menu is disabled.
+/// Of a character, or of the key of an event. Among the menus of the bar that was built last; 0
+/// when the item or its menu is disabled.
 inline constexpr Operation<0x16, 44, MenuChoice(std::uint16_t key)> MenuFindByCommandKey;
 /// At a global place, with the current item checked; choosing that one is no choice.
 inline constexpr Operation<

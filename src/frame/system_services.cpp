@@ -11,8 +11,8 @@
 
 #include "frame/hooks.h"
 #include "frame/operations.h"
-#include "frame/threads/library_lock.h"
 #include "frame/text.h"
+#include "frame/threads/library_lock.h"
 #include "platform/system/shell.h"
 #include "platform/system/system.h"
 #include "platform/user/color_dialog.h"

@@ -11,7 +11,8 @@
 #include <string>
 #include <thread>
 
-/// Waits on the machine's own time until the condition holds; false after five minutes, which no machine needs.
+/// Waits on the machine's own time until the condition holds; false after five minutes, which no
+/// machine needs.
 template <typename Condition>
 bool eventually(Condition holds) {
   using namespace std::chrono;

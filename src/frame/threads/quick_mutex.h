@@ -1,6 +1,6 @@
 // A mutex for the two locks that every call takes: without a contender, one atomic operation to
-// lock and one to unlock, both inline. Who has waited for a millisecond gets it handed over, however
-// quickly the thread that has it would take it again.
+// lock and one to unlock, both inline. Who has waited for a millisecond gets it handed over,
+// however quickly the thread that has it would take it again.
 #pragma once
 
 #include <atomic>

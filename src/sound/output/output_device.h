@@ -100,11 +100,11 @@ class OutputDevice {
   InstanceReference mixer_ = 0, clock_ = 0;
   int clockUses_ = 0;
   std::unique_ptr<OutputStream> stream_;
-  bool playing_ = false;           // the mixer is to be pulled
-  bool startedInPull_ = false;     // so an empty answer is not the end
-  bool playsOut_ = false;          // the stream gets no more
-  double runsDryAt_ = 0;    // when the stream will have played what it has got
-  double silentUntil_ = 0;  // without a stream: when the last pull would have been played
+  bool playing_ = false;        // the mixer is to be pulled
+  bool startedInPull_ = false;  // so an empty answer is not the end
+  bool playsOut_ = false;       // the stream gets no more
+  double runsDryAt_ = 0;        // when the stream will have played what it has got
+  double silentUntil_ = 0;      // without a stream: when the last pull would have been played
   std::vector<std::uint8_t> widened_;
 };
 

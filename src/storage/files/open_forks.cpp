@@ -77,7 +77,8 @@ ErrorCode openFile(OpenFork& open, FilePermission permission) {
   return open.file == FileHandle::none ? lastFileError() : noError;
 }
 
-/// A fork was measured before its file was opened. Another program may have replaced that meanwhile.
+/// A fork was measured before its file was opened. Another program may have replaced that
+/// meanwhile.
 ErrorCode measureAgain(const OpenFork& open) {
   SharedFork& fork = *open.fork;
   if (!isWholeFile(fork.place.convention)) return noError;
