@@ -2,7 +2,6 @@
 
 #include <lumenfold/data_handlers.h>
 
-#include <ranges>
 
 #include "components/answers.h"
 #include "movie/core/error_reports.h"
@@ -60,9 +59,9 @@ std::vector<TopLevelAtom> roomsForMovies(const TopLevel& top) {
 }
 
 ErrorCode retireMovies(const TopLevel& top, const AtomHeaderWriter& write, std::int32_t except) {
-  for (const TopLevelAtom& atom : top.atoms | std::views::reverse)
-    if (atom.type == movieResourceType && atom.offset != except)
-      if (const ErrorCode error = write({{atom.size, freeAtom}, atom.offset})) return error;
+  for (auto atom = top.atoms.rbegin(); atom != top.atoms.rend(); ++atom)
+    if (atom->type == movieResourceType && atom->offset != except)
+      if (const ErrorCode error = write({{atom->size, freeAtom}, atom->offset})) return error;
   return noError;
 }
 
