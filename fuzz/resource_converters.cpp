@@ -24,8 +24,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     return 0;
   convertResource(type, handle, ResourceDirection::toHost);
   convertResource(type, handle, ResourceDirection::toStored);
-  constexpr FourCharacterCode withText[] = {"STR "_4cc, "STR#"_4cc, "TEXT"_4cc,
-                                            "DLOG"_4cc, "DITL"_4cc, "CNTL"_4cc};
+  constexpr FourCharacterCode withText[] = {"STR "_4cc, "STR#"_4cc, "TEXT"_4cc, "DLOG"_4cc,
+                                            "WIND"_4cc, "DITL"_4cc, "CNTL"_4cc, "MENU"_4cc};
   if (std::ranges::find(withText, type) == std::end(withText) &&
       !std::ranges::equal(bytesOf(handle), stored))
     std::abort();

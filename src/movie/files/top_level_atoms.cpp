@@ -2,7 +2,6 @@
 
 #include <lumenfold/data_handlers.h>
 
-
 #include "components/answers.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/steps.h"
