@@ -16,6 +16,8 @@
 #include "drawing/ports/devices.h"
 #include "drawing/ports/ports.h"
 #include "drawing/screen/display.h"
+#include "drawing/screen/screen_access.h"
+#include "drawing/screen/screen_surfaces.h"
 #include "frame/operations.h"
 
 namespace lumenfold {
