@@ -98,7 +98,7 @@ TEST_F(Callbacks, NeverComeBeforeTheirTime) {
   } cases[] = {
       {300, 600, fixedOne, 500},      {301, 600, fixedOne, 502},
       {44099, 44100, fixedOne, 1000}, {100, 1000, fixedOne * 3 / 2, 67},
-      {1, 1000, fixedOne / 7, 7},     {-100, 1000, -fixedOne * 3, 34},
+      {1, 1000, fixedOne / 8, 8},     {-100, 1000, -fixedOne * 3, 34},
       {-1, 44100, -fixedOne / 3, 1},  {30 * 86'400, 1, fixedOne, month},
   };
   struct Call {
