@@ -287,7 +287,7 @@ TEST_F(Pictures, LoseNothingToALosslessCodec) {
   }
 }
 
-TEST_F(Pictures, KeepTheAlphaOfTheirImagesWhenTheyAreExpanded) {
+TEST_F(Pictures, KeepTheAlphaOfTheirImages) {
   const Photo photo;
   for (std::size_t i = 0; i < photo.bytes().size(); i += 4)
     photo.bytes()[i] = static_cast<std::uint8_t>(i / 4 % 80 * 3);
@@ -301,9 +301,13 @@ TEST_F(Pictures, KeepTheAlphaOfTheirImagesWhenTheyAreExpanded) {
     const Picture picture(scene);
     const TestImage atOnce = drawn(scene);
     EXPECT_EQ(played(picture.handle), atOnce);
-    for (const FourCharacterCode type : {0u, rawCodecType}) {
-      ASSERT_EQ(RecompressPicture(picture.handle, result.handle, highQuality, type), 0);
-      EXPECT_EQ(played(result.handle), atOnce);
+    const std::pair<FourCharacterCode, std::int16_t> ways[] = {
+        {0, 0}, {rawCodecType, 0}, {rawCodecType, 1}, {"cvid"_4cc, 0}, {"cvid"_4cc, 1}};
+    for (const auto& [type, compressAgain] : ways) {
+      ASSERT_EQ(RecompressPictureWithOptions(picture.handle, result.handle, 0, nullptr, highQuality,
+                                             0, compressAgain, nullptr, type, 0),
+                0);
+      EXPECT_EQ(played(result.handle), atOnce) << type << ' ' << compressAgain;
     }
   }
 }

@@ -210,6 +210,9 @@ std::int16_t depthForPixels(std::uint32_t formatFlags, const PixelMap& map) {
   return 0;
 }
 
+/// Drawn pixels have no alpha left to be blended by.
+bool staysImage(std::int16_t mode) { return isAlphaMode(mode); }
+
 ErrorCode recompressingImageProc(const BitmapRecord* image, const Rectangle* source,
                                  const TransformMatrix* matrix, std::int16_t mode,
                                  ScanRegion** mask, const BitmapRecord* matte,
@@ -221,6 +224,8 @@ ErrorCode recompressingImageProc(const BitmapRecord* image, const Rectangle* sou
       if (state.depth == 0) return parameterError;
     }
     if (const ErrorCode error = reportImage(state, *source)) return error;
+    if (staysImage(mode))
+      return keepingImageProc(image, source, matrix, mode, mask, matte, matteRect, flags);
     return CallImageDrawingProc(image, source, matrix, mode, mask, matte, matteRect, flags);
   });
 }
@@ -231,8 +236,7 @@ ErrorCode expandingImageProc(const BitmapRecord* image, const Rectangle* source,
                              std::int16_t flags) {
   return runStep([&](PictureCompressionState& state) {
     if (const ErrorCode error = reportImage(state, *source)) return error;
-    // Recorded pixels have no alpha to be blended by, so such an image stays one.
-    if (isAlphaMode(mode))
+    if (staysImage(mode))
       return keepingImageProc(image, source, matrix, mode, mask, matte, matteRect, flags);
     if (Rectangle mapped = *source; !MapShortRect(matrix, &mapped, nullptr))
       return codecUnsupportedError;
