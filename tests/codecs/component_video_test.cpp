@@ -4,6 +4,7 @@
 #include "codecs/yuv/line_loops.h"
 #include "codecs/yuv/tables.h"
 #include "support/band_requests.h"
+#include "support/coded_films.h"
 #include "support/plain_pixels.h"
 #include "support/test_images.h"
 
@@ -314,6 +315,21 @@ TEST(ComponentVideo, TheEncoderStaysNearItToo) {
   EXPECT_LE(worstReturn, 3);
 }
 
+TEST(ComponentVideo, IsDitheredOnlyWhereItIsWanted) {
+  for (const FourCharacterCode type : {yuv2, "cvid"_4cc}) {  // enlarged, that becomes this
+    FilmMaker maker(type, 40, 32);
+    for (const FourCharacterCode format : {8, 24}) {
+      FilmPlayer player(maker.description, format, 3 * fixedOne / 2, sourceCopy);
+      for (int grey = 5; grey < 256; grey += 10) {
+        ASSERT_EQ(player.show(maker.add(TestImage(40, 32, rgbOf(grey, grey, grey)))), noError);
+        const TestImage shown = player.world.image();
+        EXPECT_LE(largestDifference(shown, TestImage(60, 48, shown.at(0, 0))), 1)
+            << grey << " in " << format << " bits";
+      }
+    }
+  }
+}
+
 TEST(ComponentVideo, RefusesWhatItCannotDraw) {
   const OwnedInstance codec(OpenFirstMatchingInstance(decompressorType, yuv2));
   const DescribedImage image = noise(6, 4);
@@ -323,7 +339,7 @@ TEST(ComponentVideo, RefusesWhatItCannotDraw) {
   --cutShort.bufferSize;
   EXPECT_EQ(cutShort.sendTo(codec), badCodecDataError);
   EXPECT_EQ(into24.sendTo(codec), codecError);
-  EXPECT_EQ(**into24.wantedFormats, little555);
+  EXPECT_EQ(**into24.wantedFormats, bgra);
   PieceLoader loader(image.data);
   loader.failsAfter = 2;
   unloaded.dataLoadingProc = loader.record();

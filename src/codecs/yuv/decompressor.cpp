@@ -38,7 +38,7 @@ FourCharacterCode blockFormatFor(const CodecDecompressParams& request) {
   if (map.pixelSize == 1 || seed == grey2 || seed == grey4 || seed == grey8) return grey8;
   const bool dithersItself =
       map.pixelSize == 8 && request.accuracy < highQuality && request.transferMode == ditherCopy;
-  return dithersItself ? 8 : little555;
+  return dithersItself ? 8 : bgra;  // sixteen bits come dithered
 }
 
 /// `margin` keeps the second samples of a scaled image within it; `skipped` pixels are clipped off.
