@@ -622,8 +622,8 @@ class TimedEffect : public TestCodec {
   TimeBase base_ = nullptr;
 };
 
-TEST_F(Shown, AnEffectDrawsByTimeFromTwoTracks) {
-  const TimedEffect codec;
+/// Drawn by time from two tracks.
+void addTimedEffect(Movie movie) {
   const Track effect = addTrack(movie, videoMediaType, 600, width, height, [](Media media) {
     ImageDescription description = describeVideo({.width = width, .height = height});
     description.codecType = testCodecType;
@@ -632,6 +632,11 @@ TEST_F(Shown, AnEffectDrawsByTimeFromTwoTracks) {
   for (int i = 0; i < 2; ++i)
     connectInput(effect, addVideoTrack(movie, {.frames = 20, .width = width, .height = height}),
                  videoMediaType);
+}
+
+TEST_F(Shown, AnEffectDrawsByTimeFromTwoTracks) {
+  const TimedEffect codec;
+  addTimedEffect(movie);
   setLooping(movie);
   for (const bool onScreen : {false, true}) {
     if (onScreen) moveToScreen();
@@ -668,6 +673,22 @@ TEST_F(Shown, APictureHoldsTheFrameOfItsTime) {
     PlayPictureInRect(recorded, &area);
     DisposePicture(recorded);
     EXPECT_EQ(film.numberOf(picture()), frame);
+  }
+}
+
+TEST_F(Shown, APictureHoldsWhatAnEffectDraws) {
+  const TimedEffect codec;
+  addTimedEffect(movie);
+  const Rectangle area = {0, 0, height, width};
+  for (const bool wasShown : {false, true}) {
+    constexpr TimeValue time = 450;
+    if (wasShown) goTo(60);
+    RecordedPicture** const recorded = MovieGetPictureAtTime(movie, time);
+    ASSERT_NE(recorded, nullptr) << TakeMovieError();
+    SetCurrentPortAndDevice(world.port, nullptr);
+    PlayPictureInRect(recorded, &area);
+    DisposePicture(recorded);
+    EXPECT_EQ(picture().at(1, 1), TimedEffect::colorAt(time)) << wasShown;
   }
 }
 

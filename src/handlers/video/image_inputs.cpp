@@ -32,15 +32,22 @@ ErrorCode ImageInput::describe(const InputImage& image, Word convert, Word refer
   return description_ ? noError : image.description ? memoryFullError : noDescriptionError;
 }
 
-ErrorCode ImageInput::giveToSource() {
-  if (!sequence_ || !description_) return noError;
-  if (!source_)
+ErrorCode ImageInput::giveTo(ImageSequence sequence, SecondarySource*& source) {
+  if (!sequence || !description_) return noError;
+  if (!source)
     if (const ErrorCode error = SequenceNewSource(
-            sequence_, &source_, videoMediaType, destination_, asImage(description_),
+            sequence, &source, videoMediaType, destination_, asImage(description_),
             fromWord<SourceConvertProc>(convert_), convertReference_))
       return error;
-  return pending_.first ? SourceAttachInput(source_, &pending_)
-                        : SourceSetData(source_, data_, size_);
+  return pending_.first ? SourceAttachInput(source, &pending_)
+                        : SourceSetData(source, data_, size_);
+}
+
+ErrorCode ImageInput::giveToSource() { return giveTo(sequence_, source_); }
+
+ErrorCode ImageInput::lendTo(ImageSequence sequence) {
+  SecondarySource* itsOwn = nullptr;
+  return giveTo(sequence, itsOwn);
 }
 
 void ImageInput::releaseData() {

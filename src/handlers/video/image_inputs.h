@@ -46,6 +46,8 @@ class ImageInput {
 
   /// With a new sequence, or with null when the old one is gone with its sources.
   void attachTo(ImageSequence);
+  /// A sequence beside that one.
+  ErrorCode lendTo(ImageSequence);
   /// Without a completion the data is copied.
   ErrorCode set(const InputImage&, const CodecCompletionProc*, Word convert, Word reference);
   ErrorCode enqueue(const InputImage&, const CodecCompletionProc*, TimeValue time,
@@ -56,6 +58,7 @@ class ImageInput {
  private:
   ErrorCode describe(const InputImage&, Word convert, Word reference);
   ErrorCode giveToSource();
+  ErrorCode giveTo(ImageSequence, SecondarySource*&);
   void releaseData();
   void releaseFirst(ErrorCode result);
 

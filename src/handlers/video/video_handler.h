@@ -163,6 +163,7 @@ class VideoHandler : public PlayingHandler {
   void disposeSequence();
   std::int32_t decode(const InputImage&, std::uint16_t flags, const FrameTimeRecord&,
                       const CodecCompletionProc*, std::uint16_t& answer);
+  std::int32_t timeOf(std::int32_t sample, TimeValue movieTime, FrameTimeRecord&);
   std::int32_t decodeNow(std::int32_t sample, TimeValue movieTime, std::uint16_t flags,
                          std::uint16_t& answer);
   std::int32_t loadSample(std::int32_t sample, SampleData&);
@@ -184,8 +185,10 @@ class VideoHandler : public PlayingHandler {
   std::int32_t drawAt(TimeValue movieTime, std::uint32_t flags, std::uint32_t& answer);
   void keepQueueGoing(TimeValue movieTime, bool drew, Budget);
 
+  bool isEffect(std::int32_t sample);
   std::int32_t drawSyncSample(std::int32_t sample);
-  std::int32_t drawFromKeyFrame(std::int32_t keyFrame, std::int32_t sample);
+  std::int32_t drawFromKeyFrame(std::int32_t keyFrame, std::int32_t sample, TimeValue movieTime);
+  std::int32_t sendPixels(PixelMap**, std::int32_t descriptionIndex);
 
   static void readEnded(void* bytes, Word handler, ErrorCode result);
   bool schedulesFrames() const {

@@ -255,24 +255,29 @@ std::int32_t VideoHandler::decode(const InputImage& image, std::uint16_t flags,
 
 /// The codec isn't told to wait for a time. One that draws by time asks its time base, and learns
 /// when the frame began.
-std::int32_t VideoHandler::decodeNow(std::int32_t sample, TimeValue movieTime, std::uint16_t flags,
-                                     std::uint16_t& answer) {
-  SampleData data;
+std::int32_t VideoHandler::timeOf(std::int32_t sample, TimeValue movieTime, FrameTimeRecord& time) {
   SampleTiming timing;
   if (const std::int32_t error = SampleTableSampleToTime(delegate, sample, &timing)) return error;
-  if (const std::int32_t error = loadSample(sample, data)) return error;
   const TimeValue duration =
       clampedTo32Bits(std::int64_t{timing.duration} * movieScale_ / std::max(mediaScale_, 1));
   const auto edit = editAt(movieTime);
   const FrameTimes times = edit ? timesOf(timing, *edit, movieTime) : FrameTimes{};
-  const FrameTimeRecord time = {
-      .value = times.start,
-      .scale = movieScale_,
-      .frameDuration = duration,
-      .recordSize = sizeof time,
-      .frameNumber = sample,
-      .frameFlags = frameHasVirtualStart,
-      .virtualStart = {times.displayStart, times.end - times.displayStart}};
+  time = {.value = times.start,
+          .scale = movieScale_,
+          .frameDuration = duration,
+          .recordSize = sizeof time,
+          .frameNumber = sample,
+          .frameFlags = frameHasVirtualStart,
+          .virtualStart = {times.displayStart, times.end - times.displayStart}};
+  return noError;
+}
+
+std::int32_t VideoHandler::decodeNow(std::int32_t sample, TimeValue movieTime, std::uint16_t flags,
+                                     std::uint16_t& answer) {
+  SampleData data;
+  FrameTimeRecord time;
+  if (const std::int32_t error = timeOf(sample, movieTime, time)) return error;
+  if (const std::int32_t error = loadSample(sample, data)) return error;
   const std::int32_t error = decode(data.image, flags, time, nullptr, answer);
   if (!error) lastDecodedSample_ = sample;
   if (error && flags & frameFlag::useBuffer) heldSample_ = 0;
