@@ -38,6 +38,9 @@ TEST_F(Player, MouseAndKeysStartAndStopIt) {
     user.click(at(200, 30)), run();
     EXPECT_EQ(rate(), 0);
   }
+  user.key(' ').type("."), run();
+  EXPECT_EQ(rate(), 0);
+  goTo(0);
   user.click(at(playButton)).wait(2500), run();
   EXPECT_EQ(time(), 1200);
   user.click(at(playButton)), run();

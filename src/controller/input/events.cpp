@@ -216,6 +216,7 @@ bool handleKey(Controller& c, const ToolboxEvent& event) {
       togglePlay(c, event.modifiers);
       break;
     case '.':
+    case periodKey:
       stop(c);
       break;
     case escape:

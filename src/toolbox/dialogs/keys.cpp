@@ -47,9 +47,7 @@ void moveFocus(ToolboxDialog* dialog, bool backwards) {
   }
 }
 
-/// The period is a character in an event that a client has made, and a key code in all others.
 bool isCancel(const ToolboxEvent* event) {
-  constexpr std::uint8_t periodKey = 0xBE;
   if (!event || event->what != keyDownEvent) return false;
   const auto key = static_cast<std::uint8_t>(event->message);
   return key == VK_ESCAPE ||

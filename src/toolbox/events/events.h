@@ -14,6 +14,8 @@ void stopPassingKeys();
 
 /// The message word of a key event.
 Word translateVirtualKey(platform::WPARAM key);
+/// The full stop's, which is a character only in an event that a client has made.
+inline constexpr std::uint8_t periodKey = 0xBE;
 
 /// For events that no message has made. Control with alt sets all three of their bits.
 std::uint16_t currentModifierKeys();
