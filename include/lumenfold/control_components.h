@@ -28,7 +28,8 @@ inline constexpr FourCharacterCode base = "ctrl"_4cc, pushButton = "butn"_4cc,
 /// Sees a click, or a character typed into an edit text, before the control does. The control goes
 /// on only when it answers true and leaves the event's kind as it is.
 using ControlClickFilter = bool (*)(ControlHandle, ToolboxEvent*);
-/// Draws a user item, with its window as the current port.
+/// Draws a user item, with its window as the current port: during an update, or behind one
+/// that has left the item out.
 using UserItemProc = void (*)(ToolboxWindow* owner, std::int16_t item);
 
 // ---- The native window

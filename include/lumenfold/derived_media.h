@@ -7,7 +7,9 @@
 //     return DerivedMediaSetFlags(delegate, derivedDraws, derivedDraws);
 //   }
 //
-// It then answers those of the requests below that it cares about, DerivedMediaDraw above all.
+// It then answers those of the requests below that it cares about, DerivedMediaDraw above all. Its
+// component has the flag 1: without that, a movie with such a track doesn't open where the handler
+// is missing (badMovieAtomError).
 #pragma once
 
 #include <lumenfold/media_handlers.h>

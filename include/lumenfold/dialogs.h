@@ -58,7 +58,7 @@ inline constexpr Operation<0x0c, 7, void(ToolboxDialog*)> DialogDispose;
 // ---- Items
 
 /// The first three make the window grow as the new items need, unless `withoutResizing` is added.
-/// Minus an item's number puts them at that item's corner.
+/// Minus an item's number puts each of them at that item's corner.
 namespace appendMethod {
 inline constexpr std::int16_t overlay = 0, atRight = 1, atBottom = 2, withoutResizing = 1000;
 }
@@ -110,6 +110,7 @@ inline constexpr Operation<0x0c, 12, void(ToolboxDialog*, ScanRegion**)> DialogU
 
 // ---- Texts
 
+/// Of static and edit texts; that of a button is its control's title.
 inline constexpr Operation<0x0c, 28, void(ControlHandle, CountedText out)> DialogGetItemText;
 inline constexpr Operation<0x0c, 29, void(ControlHandle, ConstCountedText)> DialogSetItemText;
 /// Gives the item the focus too.
@@ -125,7 +126,8 @@ inline constexpr Operation<
 
 /// Sees the loop's events, and clicks and characters in some kinds of items before these do. It
 /// ends the loop by leaving an item number: for a null event when no other came, or together with
-/// the answer true for a click or character, which the item then doesn't get.
+/// the answer true for a click or character, which the item then doesn't get. It isn't asked about
+/// what is pasted.
 using ModalFilter = bool (*)(ToolboxDialog*, ToolboxEvent*, std::int16_t* item);
 
 /// Runs the front dialog until an item is hit; without one, nothing is stored. The other windows
@@ -145,8 +147,9 @@ inline constexpr Operation<0x0e, 25, bool(ToolboxEvent* out)> EventCheckUserCanc
 
 // ---- Modeless dialogs
 
-/// Gets the hits of a dialog outside DialogRunModal: a click as a mouse-down whose message is the
-/// item, an edit text's focus and changes as a key-down, and painting as an update with item 0.
+/// Gets the hits of a dialog outside DialogRunModal, of which there are no events: a click as a
+/// mouse-down whose message is the item, an edit text's focus and changes as a key-down, and
+/// painting as an update with item 0.
 using ModelessFilter = void (*)(ToolboxEvent*, ToolboxDialog*, std::int16_t item);
 inline constexpr Operation<0x0c, 46, void(ToolboxDialog*, ModelessFilter)> DialogSetEventFilter;
 

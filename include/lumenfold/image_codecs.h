@@ -46,6 +46,8 @@ inline constexpr std::uint32_t keepOwnPreviousFrame = 0x40000;
 /// A codec's answer to a preflight.
 struct CodecCapabilities {
   std::uint32_t capabilityFlags;
+  /// Adds the big-endian format of that depth to `wantedFormats`. A decompressor needs one of the
+  /// two, and with both it may be given either format.
   std::int16_t wantedPixelSize;
   std::int16_t extendWidth, extendHeight;  // columns and rows that it needs beyond the image
   std::int16_t bandMinimum, bandIncrement;
@@ -81,6 +83,8 @@ struct CodecDecompressParams {
   const std::uint8_t* data;  // the codec moves it past what it has consumed
   std::int32_t bufferSize;   // of the data, or of one load; 0: not known
   std::int32_t frameNumber;
+  /// The data begins with line 0 even if the first band doesn't: the codec skips what lies before.
+  /// The last band includes the rows of `extendHeight`.
   std::int32_t startLine, stopLine;
   std::uint32_t conditionFlags;  // codecCondition
   std::uint16_t callFlags;       // frameFlag
@@ -105,10 +109,10 @@ struct CodecDecompressParams {
   std::uint16_t sourcesSeed, sourcesDataSeed;
   SecondarySource* sources;
   ScanRegion** clipRegion;
-  FourCharacterCode** wantedFormats;  // answer of a preflight: ends with 0, stays the codec's
+  FourCharacterCode** wantedFormats;  // answer of a preflight: a handle, ends with 0, the codec's
   std::uint32_t fillKind, fillValue;  // answer of a preflight
   const VirtualStart* secondaryTime;
-  std::uint8_t codecReportByte;
+  std::uint8_t codecReportByte;  // answer of a band: not 0 has an effect drawn again as time passes
   std::uint8_t optionBit4;
   DrawingPort* destinationPort;
   std::int32_t bufferWidth, bufferHeight;
@@ -132,7 +136,7 @@ struct CodecCompressParams {
   PixelMap previousPixMap;  // all 0 without temporal compression
   std::uint32_t spatialQuality;
   std::uint32_t temporalQuality;  // 0: a key frame
-  FixedPoint similarity;          // answer
+  FixedPoint similarity;          // answer: 0 for a key frame, up to 255.0 for no change
   CodecSettings* codecSettings;
   std::uint16_t sourcesSeed, sourcesDataSeed;
   SecondarySource* sources;
@@ -204,17 +208,26 @@ inline constexpr ComponentRequest<24, std::int32_t(std::uint32_t sourcesSeed,
 inline constexpr std::int32_t withdrawNewestFrame = 0, dropOldestFrame = 1;
 inline constexpr ComponentRequest<25, std::int32_t(std::int32_t which)> CodecDropQueuedFrame;
 
-// For the dialogs of effects.
+// For the dialogs of effects (effects.h). An effect appends its items to the dialog, within the
+// bounds of the item that it is told, and takes them away in the end. What it answers in `own`
+// comes back with the other requests.
 inline constexpr ComponentRequest<28, std::int32_t(Handle* atomContainer)>
     CodecGetEffectParameterDescription;
-inline constexpr ComponentRequest<29, std::int32_t(Word, Word, Word, Word, Word, Word* dialog)>
+/// The first two are atom containers: what the request above has answered, and the effect's
+/// description. The options are the client's, the dialog a ToolboxDialog*.
+inline constexpr ComponentRequest<29, std::int32_t(Word parameters, Word description, Word options,
+                                                   Word dialog, Word item, Word* own)>
     CodecCreateEffectDialog;
-inline constexpr ComponentRequest<30, std::int32_t(void* event, Word dialog)>
-    CodecEffectDialogEvent;
-inline constexpr ComponentRequest<31, std::int32_t(Word dialog)> CodecDisposeEffectDialog;
-inline constexpr ComponentRequest<32, std::int32_t(Word dialog, std::int32_t property, Word value)>
+/// A ToolboxEvent. unsupportedFeatureError leaves it to the dialog.
+inline constexpr ComponentRequest<30, std::int32_t(void* event, Word own)> CodecEffectDialogEvent;
+inline constexpr ComponentRequest<31, std::int32_t(Word own)> CodecDisposeEffectDialog;
+/// An effectAction and its value.
+inline constexpr ComponentRequest<32, std::int32_t(Word own, std::int32_t action, Word value)>
     CodecSetEffectDialogProperty;
-inline constexpr ComponentRequest<36, std::int32_t(Word value, std::int32_t which, void* out)>
+/// Whether the parameters, an atom container, will do: parameterError and a counted text in
+/// `message` refuse them. `confirmed` is 1 when somebody has chosen OK, and 0 for a preview.
+inline constexpr ComponentRequest<36, std::int32_t(Word parameters, std::int32_t confirmed,
+                                                   void* message)>
     CodecEffectQuery;
 
 /// A world for the buffer that this codec is going to read.

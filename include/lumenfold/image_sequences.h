@@ -16,7 +16,8 @@ namespace lumenfold {
 // ---- Drawing -----------------------------------------------------------------------------------
 
 /// Null stands for the current port and device, the whole image, the identity and no clip. The
-/// description is copied; the clip stays the caller's and must outlive its use.
+/// description is copied; the clip stays the caller's and must outlive its use. Frames are drawn at
+/// once, also in a port that records a picture, and the port's own clip region doesn't count.
 inline constexpr Operation<0x03, 13,
                            ErrorCode(ImageSequence* out, ImageDescription**, DrawingPort*,
                                      GraphicsDevice**, const Rectangle* source,
@@ -123,8 +124,8 @@ inline constexpr Operation<0x03, 25, ErrorCode(ImageSequence, DrawingPort** out)
 
 /// Without a previous frame of the caller's the sequence keeps one. Depth 0 is the source's.
 /// Temporal quality 0 makes key frames only; 'raw ' and 'yuv2' can do no more, and answer
-/// noCodecError to any other. The description is filled in, and it and the colours must outlive the
-/// sequence.
+/// noCodecError to any other. The description is filled in, at 8 bits and less with the colours of
+/// the first frame, and it and the given colours must outlive the sequence.
 inline constexpr Operation<0x03, 10,
                            ErrorCode(ImageSequence* out, PixelMap** source, PixelMap** previous,
                                      const Rectangle* sourceRect, const Rectangle* previousRect,

@@ -159,7 +159,9 @@ struct CodecInfoRecord {
 };
 static_assert(sizeof(CodecInfoRecord) == 72);
 
-/// What a client tells a compressor through SequenceSetCodecSettings.
+/// What a client tells a compressor through SequenceSetCodecSettings. Cinepak keeps to a data rate
+/// when it is told before each frame: the bytes a second; by how many bytes the frames so far
+/// exceed that (negative: fewer); the frame's duration in milliseconds; the key frame rate.
 struct CodecSettings {
   std::int32_t words[6];
 };

@@ -41,6 +41,7 @@ inline constexpr std::uint32_t newControllerWithBadge = 4, newControllerHidden =
 /// the movie asks for is missing.
 inline constexpr Operation<2, 394, InstanceReference(Movie, const Rectangle*, std::uint32_t flags)>
     MovieControllerNew;
+/// The bar's picture stays until the client draws the window.
 inline constexpr Operation<2, 395, void(InstanceReference)> MovieControllerDispose;
 
 // ---- Actions: all that a controller does is one, and is offered to the client's filter first ----
@@ -75,7 +76,7 @@ enum Number : std::int16_t {
   getUseBadge = 37,
   setFlags = 38,  // uint32 of controllerFlag
   getFlags = 39,
-  setPlayEveryFrame = 40,  // a byte
+  setPlayEveryFrame = 40,  // a byte. The movie's rate stays 0 then: no callback at a time comes.
   getPlayEveryFrame = 41,
   getPlayRate = 42,
   showHelp = 43,    // for the filter, which may clear the byte at this address to forbid it
@@ -188,6 +189,14 @@ inline constexpr ComponentRequest<47, std::int32_t(DrawingPort*, ScanRegion**)>
     MovieControllerInvalidate;
 
 // ---- Events: all at once, or kind by kind. True: it was handled. -------------------------------
+//
+// A click in the picture stops, a double click plays; with shift it plays backwards. Once keys are
+// enabled, space and return play and stop, a full stop stops, and the arrows step and change the
+// volume:
+//
+//   left, right  step;        with shift, also select; with control, play that way;
+//                             with control and alt, go to the selection's or the movie's end
+//   up, down     the volume;  with shift, beyond the full one; with control and alt, all the way
 
 inline constexpr ComponentRequest<7, bool(const ToolboxEvent*)> MovieControllerHandleEvent;
 inline constexpr ComponentRequest<24, std::int32_t(DrawingPort*)> MovieControllerDraw;
@@ -208,7 +217,8 @@ inline constexpr ComponentRequest<30, bool()> MovieControllerIsEditingEnabled;
 inline constexpr ComponentRequest<31, Movie()> MovieControllerCopy;
 inline constexpr ComponentRequest<32, Movie()> MovieControllerCut;
 inline constexpr ComponentRequest<34, std::int32_t()> MovieControllerClear;
-/// Null: what an import component makes of the clipboard.
+/// Inserts at the present time; with shift, replaces the selection. Null: the clipboard's movie, or
+/// what an import component makes of the clipboard.
 inline constexpr ComponentRequest<33, std::int32_t(Movie)> MovieControllerPaste;
 /// A second one does the edit again.
 inline constexpr ComponentRequest<35, std::int32_t()> MovieControllerUndo;

@@ -16,6 +16,8 @@ namespace lumenfold {
 // ---- The port ----------------------------------------------------------------------------------
 
 /// Null: the current port and device. The movie erases with the background that the port has now.
+/// It draws at once, also while the port records a picture (MovieGetPictureAtTime makes one), and
+/// keeps to its own clips, not to the port's.
 inline constexpr Operation<2, 22, ErrorCode(Movie, DrawingPort*, GraphicsDevice**)>
     MovieSetPortAndDevice;
 inline constexpr Operation<2, 21, void(Movie, DrawingPort** port, GraphicsDevice*** device)>

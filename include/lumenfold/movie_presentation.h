@@ -57,7 +57,8 @@ inline constexpr Operation<2, 519,
                                      std::uint32_t flags, Track*, TimeValue*, std::int32_t* offset)>
     MovieFindText;
 
-/// What the handlers of media with this characteristic answer; the library has none.
+/// What the handlers of media with this characteristic answer; the library has none. Times are the
+/// movie's, not the media's, and a search goes on at the other end by itself.
 inline constexpr FourCharacterCode textCharacteristic = "text"_4cc;
 inline constexpr ComponentRequest<
     0x105, std::int32_t(const void* text, std::int32_t size, std::uint32_t flags, TimeValue from,

@@ -9,7 +9,8 @@ namespace lumenfold {
 
 // ---- Boundaries --------------------------------------------------------------------------------
 
-/// What a search looks for, and how; media_handlers.h has the other flags.
+/// What a search looks for, and how; media_handlers.h has the other flags. Beside boundaryOfEdit,
+/// boundaryOfSample is ignored.
 inline constexpr std::uint16_t boundaryOfEdit = 0x0004;  // the end counts as one
 inline constexpr std::uint16_t boundaryIgnoringPlaySegment = 0x8000;
 

@@ -83,6 +83,8 @@ inline constexpr Operation<2, 12, void(Movie)> MovieStop;
 /// At the end that it runs towards. A movie that loops never is.
 inline constexpr Operation<2, 221, bool(Movie)> MovieIsDone;
 inline constexpr Operation<2, 44, FixedPoint(Movie)> MovieGetRate;
+/// From one speed to another, the sound gets up to 0.3 seconds out of step until it starts anew:
+/// set 0 in between.
 inline constexpr Operation<2, 45, void(Movie, FixedPoint)> MovieSetRate;
 inline constexpr Operation<2, 358, FixedPoint(Movie)> MovieGetEffectiveRate;
 inline constexpr Operation<2, 243, FixedPoint(Movie)> MovieGetPreferredRate;

@@ -74,6 +74,8 @@ inline constexpr Operation<0x19, 9,
     CopyPaletteEntries;
 inline constexpr Operation<0x19, 10, void(std::int16_t entry)> SetForegroundPaletteEntry;
 inline constexpr Operation<0x19, 11, void(std::int16_t entry)> SetBackgroundPaletteEntry;
+/// Changes the palette, but nothing on the screen: SetDeviceEntries does that. The drawing error is
+/// noPaletteError even so.
 inline constexpr Operation<0x19, 12, void(DrawingPort*, std::int16_t entry, const RGBTriple*)>
     AnimatePaletteEntry;
 inline constexpr Operation<0x19, 13,

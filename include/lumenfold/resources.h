@@ -3,6 +3,10 @@
 // order; the handle stays the file's until DetachResourceHandle. LastResourceError answers how the
 // last operation went.
 //
+// The texts of known types (strings, TEXT, menus, windows, dialogs and controls) are converted to
+// code page 1252 and back. On loading, the ellipsis becomes three dots, curly quotes become
+// straight ones, and the trade mark sign is lost.
+//
 // A resource file holds less than 16 MB, about 5,300 resources (fewer of many types) and 64 KB of
 // names. What would pass a limit is refused with an error when it is added or written.
 #pragma once

@@ -35,7 +35,7 @@ struct [[gnu::packed]] SoundHeader {
     std::uint32_t channelCount;  // the others
   };
   SampleRate sampleRate;
-  std::uint32_t loopStart, loopEnd;  // in frames
+  std::uint32_t loopStart, loopEnd;  // in frames; only notes loop
   std::uint8_t encoding;
   std::uint8_t baseNote;
   std::uint32_t frameCount;  // compressed: in packets
@@ -108,13 +108,16 @@ struct ChannelCommand {
 /// Durations are in half milliseconds; note 69 is 440 Hz. Sounds, notes, rests and waits are heard
 /// one behind the other without a gap. The queue runs as they are mixed, up to 0.3 seconds earlier,
 /// and so do its callbacks; what those play on other channels is heard in time with it.
+///
+/// Channels that leave a countdown together start together if their sounds are queued by then:
+/// pause the queue of the last one until its sound is.
 enum ChannelCommandNumber : std::uint16_t {
   idleCommand = 0,
   quietCommand = 3,
   flushQueueCommand = 4,
-  reinitCommand = 5,  // long: init flags
-  waitCommand = 10,   // short: duration
-  pauseQueueCommand = 11,
+  reinitCommand = 5,       // long: init flags
+  waitCommand = 10,        // short: duration
+  pauseQueueCommand = 11,  // the sound goes on; setRateMultiplierCommand with 0 pauses that
   resumeQueueCommand = 12,
   callbackCommand = 13,
   countdownCommand = 14,  // short: channels still to come, this one included; long: names the group

@@ -66,7 +66,7 @@ struct SoundBufferDescription {
   std::uint16_t channelCount;  // 1 or 2
   std::uint16_t sampleSize;    // in bits
   SampleRate sampleRate;
-  std::int32_t frameCount;  // 0: no more data
+  std::int32_t frameCount;  // in samples also where the format packs them; 0: no more data
   const void* buffer;       // null: so many frames of silence
   Word reserved;
 };

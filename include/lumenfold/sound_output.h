@@ -64,7 +64,8 @@ struct SoundInfoList {
 inline constexpr Operation<0x25, 25, ErrorCode(std::uint32_t*)> GetDefaultOutputVolume;
 inline constexpr Operation<0x25, 26, ErrorCode(std::uint32_t)> SetDefaultOutputVolume;
 inline constexpr Operation<0x25, 27, ErrorCode(std::uint32_t*)> GetHardwareVolume;
-/// While no channel is open, the volume waits for the device to open.
+/// On DirectSound, the usual device, it only mutes: 0 is silence, and any other is full. While no
+/// channel is open, the volume waits for the device to open.
 inline constexpr Operation<0x25, 28, ErrorCode(std::uint32_t)> SetHardwareVolume;
 
 }  // namespace lumenfold

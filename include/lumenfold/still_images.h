@@ -8,7 +8,8 @@
 namespace lumenfold {
 
 // A null source rectangle is the whole image. EstimateMaxCompressedSize says how much room the data
-// needs; the description, a handle of any size, is filled in and tells how much was used.
+// needs, if it is asked for the same depth: CompressStillImage takes the source's, so ask for 0.
+// The description, a handle of any size, is filled in and tells how much was used.
 inline constexpr Operation<0x03, 6,
                            ErrorCode(PixelMap**, const Rectangle* source, std::uint32_t quality,
                                      FourCharacterCode type, ImageDescription**, void* data)>
@@ -92,7 +93,7 @@ inline constexpr Operation<0x03, 12, ImageProcSignature> CallImageDrawingProc;
 using BitsProc = decltype(DrawingProcRecord::bits);
 
 /// Decodes into the current port, whose pixel map is the one given, or hands the decoded bands to
-/// the procedure, unclipped.
+/// the procedure, unclipped. Neither this nor the next one is recorded in a picture.
 inline constexpr Operation<0x03, 61,
                            ErrorCode(
                                const void* data, ImageDescription**, PixelMap** destination,

@@ -165,7 +165,8 @@ inline constexpr Operation<0x27, 7, void(std::int32_t start, std::int32_t end, T
 /// Follows the mouse until its button is up.
 inline constexpr Operation<0x27, 26, void(PointVH, bool extend, TextEditHandle)> TextEditClick;
 
-/// Shift makes the arrows select, control and alt together make them move by words.
+/// Shift makes the arrows select, control and alt together make them move by words. After typing,
+/// up and down still aim at the column where the caret was before.
 enum TextEditKeyCode : std::int16_t {
   editBackspace = 8,
   editReturn = 13,
@@ -203,7 +204,8 @@ inline constexpr Operation<0x27, 30,
                                         std::int16_t* lineHeight, std::int16_t* ascent,
                                         TextEditHandle)>
     TextEditGetStyleAt;
-/// Of the selection; at an insertion point, of what is typed next.
+/// Of the selection; at an insertion point, of what is typed next. Without redrawing, the lines
+/// stay as they were until TextEditRecalculate.
 inline constexpr Operation<0x27, 32,
                            void(std::int16_t mode, const TextStyle*, bool redraw, TextEditHandle)>
     TextEditSetStyle;

@@ -85,7 +85,8 @@ inline constexpr std::uint16_t callbackAtTime = 1, callbackOnRateChange = 2, cal
 inline constexpr std::uint16_t callbackKindMask = 0x3FFF;
 inline constexpr std::uint16_t callbackOnClockThread = 0x8000, callbackOnServiceThread = 0xC000;
 
-/// The flags of a schedule. At a time (then the time and its scale follow):
+/// The flags of a schedule. At a time (then the time and its scale follow). One that has passed
+/// counts as reached, also by a jump:
 inline constexpr std::int32_t whenGoingForward = 1, whenGoingBackward = 2;
 /// On a rate change (then the rate to compare with); none for any change. "Equal" combines with
 /// either of the first two:

@@ -59,8 +59,8 @@ inline constexpr Operation<0x1e, 206,
                                 const Rectangle* maskRect, const Rectangle* to, std::int16_t mode,
                                 ScanRegion** region)>
     CopyDeepMaskedBits;
-/// For callers who look after screens and devices themselves: copies on the current device only and
-/// is clipped by the given regions, each of which may be null.
+/// For callers who look after screens and devices themselves: copies on the current device only,
+/// and is never recorded. The given regions, each of which may be null, clip too.
 inline constexpr Operation<
     0x1e, 224,
     void(const BitmapRecord* source, const BitmapRecord* mask, const BitmapRecord* destination,

@@ -37,7 +37,9 @@ inline constexpr std::int16_t withMenuBar = 666;
 inline constexpr Word inFront = -1, asOwnedDialog = -2, asOwnerlessDialog = -3;
 
 /// The storage stays the caller's; null: the library finds some. The bounds give the frame's top
-/// left corner and roughly the client area's size: SizeWindowRecord makes it exact.
+/// left corner and roughly the client area's size: SizeWindowRecord makes it exact. A window that
+/// is made visible has an empty menu bar until RedrawMenuBar. The first one that shows goes to the
+/// place of the application frame.
 using CreateWindowSignature = ToolboxWindow*(void* storage, const Rectangle* bounds,
                                              ConstCountedText title, bool visible,
                                              std::int16_t frame, Word behind, bool closeBox,
@@ -60,6 +62,8 @@ inline constexpr Operation<0x2a, 6, void(ToolboxWindow*)> DisposeWindowRecord;
 inline constexpr std::uint32_t attachAsClientWindow = 1, attachWithoutSubclassing = 0x100;
 
 /// Gives a window a record, or counts one more use of the one that it has. Each wants a detach.
+/// The port's background is the brush of the window's class. Without a brush it is grey, and what
+/// TransferBits copies is tinted with it: give the port a white one (SetBackgroundRGB).
 inline constexpr Operation<0x1d, 1,
                            ToolboxWindow*(platform::HWND, void* storage, std::uint32_t flags)>
     AttachPortToNativeWindow;

@@ -92,7 +92,8 @@ inline constexpr ComponentRequest<0x546, std::int32_t(std::uint32_t flags, Point
 inline constexpr ComponentRequest<0x547, std::int32_t(ObjectId, std::uint32_t flags, PointVH,
                                                       std::uint8_t* inside)>
     MediaHandlerHitTestObject;
-/// 0 when there are actions. The container becomes the caller's.
+/// 0 when there are actions. The container becomes the caller's. Without actions for `press`, an
+/// object isn't pressed: of a release it hears nothing.
 inline constexpr ComponentRequest<0x548, std::int32_t(const ObjectEventRecord*, ObjectId,
                                                       AtomContainer*, AtomReference* event)>
     MediaHandlerGetEventActions;
