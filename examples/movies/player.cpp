@@ -98,6 +98,11 @@ InstanceReference newController(Movie movie, ToolboxWindow* window) {
   return controller;
 }
 
+/// While somebody holds the title bar, no event comes, but the window's timer runs.
+void playOn(platform::HWND, std::uint32_t, std::uintptr_t, std::uint32_t) {
+  TaskMovies(nullptr, 0);
+}
+
 /// False when the user has had enough. No thread plays the movie: null events do.
 bool handleNextEvent(InstanceReference controller) {
   constexpr Word escape = 27;
@@ -132,6 +137,7 @@ int main(int count, char** arguments) {
   if (!controller) giveUp(path, "asks for a controller that isn't there");
   if (RectangleIsEmpty(&window->portRect)) giveUp(path, "has a size that can't be shown");
   ShowWindowRecord(window);
+  platform::SetTimer(GetNativeWindowHandle(window), 1, 20, playOn);
 
   if (viewer.isReal())
     MovieControllerPerformAction(controller, controllerAction::prerollAndPlay, atPreferredRate);
