@@ -33,8 +33,9 @@ static void registerComponents() {
   const auto add = [](ComponentDescription description, ComponentRoutine entry) {
     RegisterComponentEntry(&description, entry, 0, nullptr, nullptr, nullptr);
   };
-  add({compressorType, runLengthCodecType}, runLengthEntry);
-  add({decompressorType, runLengthCodecType}, runLengthEntry);
+  // Without the flag it would be asked for key frames only.
+  add({compressorType, runLengthCodecType, 0, codecFlag::temporal}, runLengthEntry);
+  add({decompressorType, runLengthCodecType, 0, codecFlag::temporal}, runLengthEntry);
   add({graphicImporterType, graphicImporterType}, ImportGraphicComponentDispatch);
   add({graphicImporterType, "jpeg"_4cc, 0, importerValidates}, ImportJFIFComponentDispatch);
   add({movieImporterType, graphicImporterType}, EatGraphicComponentDispatch);
