@@ -115,8 +115,11 @@ Fraction doubleToFraction(Fraction* out, const double* value) {
 
 FixedPoint multiplyFixed(FixedPoint a, FixedPoint b) {
   if (a == 0 || b == 0) return 0;
-  if (a == smallestFixed || b == smallestFixed) return smallestFixed;
-  return fromMagnitude<fixedBits>(double(magnitude(a)) * magnitude(b) * 0x1p-32, (a ^ b) < 0);
+  const FixedPoint product =
+      fromMagnitude<fixedBits>(double(magnitude(a)) * magnitude(b) * 0x1p-32, (a ^ b) < 0);
+  // Where the product doesn't fit, the smallest number stays what it is, whatever the other's sign.
+  const bool staysSmallest = (a == smallestFixed || b == smallestFixed) && product == largestFixed;
+  return staysSmallest ? smallestFixed : product;
 }
 
 FixedPoint divideFixed(FixedPoint a, FixedPoint b) {

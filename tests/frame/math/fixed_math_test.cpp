@@ -52,6 +52,8 @@ TEST(FixedMath, ProductsAndQuotientsAgreeWithWholeNumberArithmetic) {
 }
 
 TEST(FixedMath, TheEndsOfTheRange) {
+  EXPECT_EQ(MultiplyFixed(smallestFixed, fixedOne / 2), -16384 * fixedOne);
+  EXPECT_EQ(MultiplyFixed(-fixedOne / 2, smallestFixed), 16384 * fixedOne);
   EXPECT_EQ(MultiplyFixed(smallestFixed, -fixedOne), smallestFixed);
   EXPECT_EQ(MultiplyFixed(smallestFixed, 0), 0);
   EXPECT_EQ(MultiplyFixed(largestFixed, 2 * fixedOne), largestFixed);
