@@ -50,7 +50,9 @@ inline constexpr Operation<2, 373, ErrorCode(const FileSpec*)> MovieFileDelete;
 
 /// An id of 0 is chosen and told; id and name may be null. To save the movie again, call
 /// MovieFileUpdateResource with that id: another resource would be a second movie, behind the
-/// first. A data fork has one movie, and either call replaces it.
+/// first. A data fork has one movie, and either call replaces it. In a file with both kinds a
+/// resource hides it from whoever opens the file without an id. The answer is
+/// resourceMapReadOnlyError when another program has saved the movie since it was opened.
 inline constexpr Operation<2, 215,
                            ErrorCode(Movie, FileReference, std::int16_t* id, ConstCountedText name)>
     MovieFileAddResource;

@@ -14,7 +14,7 @@ namespace lumenfold {
 namespace {
 
 constexpr const char* folderVariable = "LUMENFOLD_SHARED_FOLDER";
-constexpr int changes = 25;
+constexpr int changes = 25, tracksEach = 8;
 
 /// Another process with this program, which runs one disabled test in a folder.
 class OtherProgram {
@@ -83,6 +83,32 @@ void addTrackToMovie(std::uint8_t who) {
   MovieFileClose(file);
 }
 
+/// What the other program has saved meanwhile is not written over: the movie must be opened anew.
+/// The file is open throughout, or only to read and to save.
+void addTracksToMovie(const char* name, std::int16_t id, std::uint8_t who, bool keepsOpen) {
+  const MovieClientScope client;
+  const FileSpec spec(sharedPath(name));
+  for (int track = 0; track < tracksEach; ++track)
+    for (ErrorCode error = resourceMapReadOnlyError; error;) {
+      FileReference held = 0, file = 0;
+      if (keepsOpen) MovieFileOpen(&spec, &held, FilePermission::readWrite);
+      const OwnedMovie movie = openMovie(spec);
+      ASSERT_TRUE(movie);
+      addVideoTrack(movie, {.blue = who});
+      ASSERT_EQ(MovieFileOpen(&spec, &file, FilePermission::readWrite), 0);
+      error = MovieFileUpdateResource(movie, file, id, nullptr);
+      MovieFileClose(file);
+      MovieFileClose(held);
+      ASSERT_TRUE(error == noError || error == resourceMapReadOnlyError) << error;
+    }
+}
+
+void addTracksToMovies(std::uint8_t who) {
+  addTracksToMovie("data.mov", movieInDataFork, who, who == 1);
+  addTracksToMovie("resource.mov", 128, who, who == 1);
+}
+
+TEST(OtherProgram, DISABLED_AddsTracks) { addTracksToMovies(1); }
 TEST(OtherProgram, DISABLED_Changes) {
   platform::setPreferencesFolder(getenv(folderVariable));
   setPreferences(1);
@@ -109,6 +135,32 @@ TEST(TwoPrograms, ChangeResourcesAndPreferencesAtOnce) {
       EXPECT_EQ(PreferencesGetItem(itemOf(who, change), copy.place()), 0);
       EXPECT_GT(contentsOf(copy).size(), 32u) << who << ' ' << change;
     }
+}
+
+TEST(TwoPrograms, ChangeMovieFilesAtOnce) {
+  const MovieClientScope client;
+  const TemporaryFolder folder;
+  const std::pair<const char*, std::int16_t> files[] = {{"data.mov", movieInDataFork},
+                                                        {"resource.mov", 0}};
+  for (const auto& [name, id] : files) {
+    FileMovie made(folder.spec(name), id == 0 ? 0 : createWithoutResourceFork);
+    addVideoTrack(made);
+    made.save(id);
+  }
+  OtherProgram other("AddsTracks", folder);
+  addTracksToMovies(2);
+  other.finish();
+  for (const auto& [name, id] : files) {
+    SCOPED_TRACE(name);
+    const OwnedMovie movie = openMovie(folder.spec(name));
+    ASSERT_EQ(MovieGetTrackCount(movie), 1 + 2 * tracksEach);
+    std::array<int, 3> tracksOf = {};
+    for (int track = 1; track <= 1 + 2 * tracksEach; ++track)
+      for (std::uint8_t who = 0; who < 3; ++who)
+        tracksOf[who] +=
+            sampleAt(MovieGetTrackByIndex(movie, track), 540) == frameBytes({.blue = who}, 9);
+    EXPECT_EQ(tracksOf, (std::array{1, tracksEach, tracksEach}));
+  }
 }
 
 TEST(TwoPrograms, ChangeAMovieFileInTurn) {

@@ -7,8 +7,11 @@
 
 #include "components/answers.h"
 #include "frame/memory.h"
+#include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"
+#include "movie/exchange/output_files.h"
+#include "movie/files/data_references.h"
 
 namespace lumenfold {
 namespace {
@@ -51,6 +54,12 @@ std::int32_t count(MediaRecord& media) {
 // ---- Data --------------------------------------------------------------------------------------
 
 ErrorCode openDataHandlers(MediaRecord& media) {
+  const MovieRecord& movie = movieOf(media);
+  const auto writesThere = [&] {
+    return refersTo(media.handler, media.writingIndex(), movie.defaultDataReference,
+                    movie.defaultDataReferenceType);
+  };
+  if (hasLostItsFile(movie) && withoutReports(writesThere)) return resourceMapReadOnlyError;
   const ErrorCode error = Asks<MediaHandlerBeginEdits>{}(media, media.writingIndex());
   media.dataHandlersOpen = !error;
   return error;

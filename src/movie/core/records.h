@@ -218,6 +218,14 @@ struct PlaySegment {
   bool isSet() const { return start != -1; }
 };
 
+/// What a file had in one place: under a resource's id, or in its data fork.
+struct StoredMovie {
+  platform::FileIdentity file;
+  std::int16_t id;
+  std::size_t version;  // tells its bytes from others
+  friend bool operator==(const StoredMovie&, const StoredMovie&) = default;
+};
+
 struct MovieRecord {
   FourCharacterCode tag = "moov"_4cc;
   Movie self = nullptr;
@@ -232,6 +240,7 @@ struct MovieRecord {
   Handle defaultDataReference = nullptr;  // for new media that name none
   FourCharacterCode defaultDataReferenceType = 0;
   std::optional<platform::FileIdentity> defaultFile;  // what it led to when it was set
+  std::optional<StoredMovie> stored;                  // what it was read from, or saved as
   bool disposing = false;
   bool tracksChanged = false;  // the handlers must look at their track references again
   bool creationFlag = false;   // newMovieFlagged

@@ -33,6 +33,7 @@
 #include "movie/files/data_references.h"
 #include "movie/files/open_files.h"
 #include "movie/files/preloading.h"
+#include "movie/files/stored_movies.h"
 #include "movie/files/top_level_atoms.h"
 #include "storage/resources/resource_files.h"
 
@@ -315,6 +316,10 @@ ErrorCode fillFile(FlatFile& file, MovieRecord& source, std::uint32_t flags,
   if (!error && flags & flattenWithMovieAtom)
     error = newMovieAtom(copier.movie(), flags, (*copier.movie())->defaultDataReference, &atom);
   if (!error) error = file.finish(atom);
+  FileSpec spec;
+  if (!error && atom && to.type == fileReferenceType &&
+      ResolveFileReference(to.reference, nullptr, 0, &spec, nullptr) == noError)
+    noteSaved(identifyMovie(spec, movieInDataFork, atom));
   if (!error) *out = copier.release();
   return error;
 }

@@ -25,6 +25,8 @@ std::optional<FileSpec> fileOf(Handle reference, FourCharacterCode type) {
   return file;
 }
 
+}  // namespace
+
 bool refersTo(InstanceReference handler, std::int16_t index, Handle reference,
               FourCharacterCode type) {
   OwnedHandle own;
@@ -36,8 +38,6 @@ bool refersTo(InstanceReference handler, std::int16_t index, Handle reference,
   MediaHandlerCompareDataRef(handler, index, reference, type, &equal);
   return equal;
 }
-
-}  // namespace
 
 bool holdsSamplesOf(const MovieRecord& movie, Handle reference, FourCharacterCode type) {
   return withoutReports([&] {

@@ -5,6 +5,10 @@
 
 namespace lumenfold {
 
+/// Whether a media handler's data reference of that index leads to the same data as another.
+bool refersTo(InstanceReference mediaHandler, std::int16_t index, Handle reference,
+              FourCharacterCode type);
+
 /// Whether samples of the movie lie in the data that a reference names.
 bool holdsSamplesOf(const MovieRecord& movie, Handle reference, FourCharacterCode type);
 

@@ -148,6 +148,12 @@ ErrorCode openDataHandler(Handle reference, FourCharacterCode type, std::uint32_
   return noError;
 }
 
+bool hasLostItsFile(const MovieRecord& movie) {
+  if (!movie.defaultFile) return false;
+  const auto present = identityOfLocated(movie.defaultDataReference);
+  return present && present != movie.defaultFile;
+}
+
 FourCharacterCode extensionTypeOf(InstanceReference dataHandler) {
   CountedString name;
   FourCharacterCode type = 0;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <lumenfold/components.h>
+#include <lumenfold/movie_types.h>
 
 namespace lumenfold {
 
@@ -13,6 +14,9 @@ ErrorCode openDataHandler(Handle reference, FourCharacterCode type, std::uint32_
 /// Data that a data handler has made for itself can't be reached by its reference, and ends with
 /// the handler.
 bool belongsToItsHandler(Handle reference, FourCharacterCode type);
+
+/// Whether another file lies where the one was that the movie's default reference led to.
+bool hasLostItsFile(const MovieRecord& movie);
 
 /// The type that the extension of the data's name stands for; 0 when it has none.
 FourCharacterCode extensionTypeOf(InstanceReference dataHandler);

@@ -133,32 +133,40 @@ ErrorCode beginMediaData(FileReference file, std::int32_t* end) {
   return noError;
 }
 
-ErrorCode findEndForSamples(MovieFileEntry& entry, std::int32_t* end) {
-  *end = endOfWaiting(entry);
-  if (!entry.waiting.empty()) return noError;
+ErrorCode findEndForSamples(const MovieFileEntry& entry, std::int32_t* end) {
   const FileReference file = entry.data.writing.file;
   if (const ErrorCode error = GetFileLength(file, end)) return error;
   return entry.checkedEnd == *end ? noError : beginMediaData(file, end);
 }
 
-ErrorCode appendAt(MovieFileEntry& entry, std::int32_t end, Bytes bytes) {
+/// Bytes that may wait get the room of a whole buffer, so that what other programs append lies
+/// behind it.
+ErrorCode appendToFork(MovieFileEntry& entry, Bytes bytes, std::int32_t* offset) {
+  if (const ErrorCode error = writeOutWaiting(entry)) return error;
   const FileReference file = entry.data.writing.file;
-  while (!bytes.empty()) {
-    if (entry.waiting.empty()) {
-      const auto reserved = std::min(std::int64_t{end} + bufferSize, longestFork);
-      if (entry.unbuffered || bytes.size() >= bufferSize ||
-          SetFileLength(file, static_cast<std::int32_t>(reserved)) != noError)
-        return writeAt(file, end, bytes);
-      entry.waiting.reserve(bufferSize);
-      entry.waitingOffset = end;
-    }
-    const Bytes part = bytes.first(std::min(bytes.size(), bufferSize - entry.waiting.size()));
-    entry.waiting.insert(entry.waiting.end(), part.begin(), part.end());
-    bytes = bytes.subspan(part.size());
-    end = endOfWaiting(entry);
-    if (entry.waiting.size() == bufferSize)
-      if (const ErrorCode error = writeOutWaiting(entry)) return error;
-  }
+  const MovieFileLock lock(file);
+  if (lock.error()) return lock.error();
+  std::int32_t end = 0;
+  if (const ErrorCode error = findEndForSamples(entry, &end)) return error;
+  if (end + std::ssize(bytes) > longestFork) return diskFullError;
+  giveOut(offset, end);
+  entry.checkedEnd = end + static_cast<std::int32_t>(bytes.size());
+  const bool mayWait = !bytes.empty() && bytes.size() < bufferSize && !entry.unbuffered &&
+                       std::int64_t{end} + bufferSize <= longestFork;
+  if (!mayWait || SetFileLength(file, end + bufferSize) != noError)
+    return writeAt(file, end, bytes);
+  entry.waiting.reserve(bufferSize);
+  entry.waiting.assign(bytes.begin(), bytes.end());
+  entry.waitingOffset = end;
+  return noError;
+}
+
+ErrorCode appendTo(MovieFileEntry& entry, Bytes bytes, std::int32_t* offset) {
+  if (entry.waiting.empty() || bytes.size() > bufferSize - entry.waiting.size())
+    return appendToFork(entry, bytes, offset);
+  giveOut(offset, endOfWaiting(entry));
+  entry.waiting.insert(entry.waiting.end(), bytes.begin(), bytes.end());
+  entry.checkedEnd = endOfWaiting(entry);
   return noError;
 }
 
@@ -169,15 +177,8 @@ ErrorCode append(FileReference file, std::int32_t* count, const void* data, std:
   MovieFileEntry* entry = openMovieFiles.find(file);
   if (!entry) return movieFileNotOpenError;
   if (!entry->data.writing.is(file)) return fileLockedError;
-
-  std::int32_t end = 0;
-  if (const ErrorCode error = findEndForSamples(*entry, &end)) return error;
-  if (std::int64_t{end} + size > longestFork) return diskFullError;
-  giveOut(offset, end);
-  if (const ErrorCode error = appendAt(
-          *entry, end, {static_cast<const std::uint8_t*>(data), static_cast<std::size_t>(size)}))
-    return error;
-  entry->checkedEnd = end + size;
+  const Bytes bytes = {static_cast<const std::uint8_t*>(data), static_cast<std::size_t>(size)};
+  if (const ErrorCode error = appendTo(*entry, bytes, offset)) return error;
   *count = size;
   return noError;
 }
@@ -189,6 +190,17 @@ constexpr Implementation operations[] = {
 };
 const OperationList mediaDataOperations{operations};
 
+/// The part of the buffer's room that is left, unless another program has appended behind it.
+ErrorCode giveBackRoom(const MovieFileEntry& entry) {
+  const FileReference file = entry.data.writing.file;
+  const MovieFileLock lock(file);
+  if (lock.error() && lock.error() != resourceMapReadOnlyError) return lock.error();
+  std::int32_t length = 0;
+  if (const ErrorCode error = GetFileLength(file, &length)) return error;
+  const bool isLast = length == entry.waitingOffset + bufferSize;
+  return isLast ? SetFileLength(file, endOfWaiting(entry)) : noError;
+}
+
 }  // namespace
 
 ErrorCode writeOutWaiting(MovieFileEntry& entry) {
@@ -196,7 +208,7 @@ ErrorCode writeOutWaiting(MovieFileEntry& entry) {
   const FileReference file = entry.data.writing.file;
   if (const ErrorCode error = writeAt(file, entry.waitingOffset, entry.waiting)) return error;
   if (entry.waiting.size() < bufferSize)
-    if (const ErrorCode error = SetFileLength(file, endOfWaiting(entry))) return error;
+    if (const ErrorCode error = giveBackRoom(entry)) return error;
   entry.waiting.clear();
   return noError;
 }

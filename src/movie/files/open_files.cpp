@@ -9,6 +9,7 @@
 #include "frame/text.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
+#include "storage/files/file_errors.h"
 #include "storage/files/forks.h"
 #include "storage/files/open_forks.h"
 
@@ -283,6 +284,22 @@ MovieFileEntry* OpenMovieFiles::find(FileReference file) {
   for (MovieFileEntry& entry : entries)
     if (entry.data.has(file) || entry.resources.has(file)) return &entry;
   return nullptr;
+}
+
+MovieFileLock::MovieFileLock(FileReference dataFork) {
+  if (before_ != 0 && isSameOpenFork(before_, dataFork)) return;
+  const auto open = findOpenFork(dataFork);
+  if (!open) {
+    error_ = fileNotOpenError;
+    return;
+  }
+  file_.emplace(open->fork->place.path, true);
+  const ErrorCode failure = *file_ ? noError : lastFileError();
+  if (isStillThere(*open))
+    error_ = failure;
+  else if (failure != fileNotFoundError)  // a file that was moved away is nobody else's
+    error_ = resourceMapReadOnlyError;
+  openMovieFiles.locked = dataFork;
 }
 
 void forgetMovieFiles(const MovieClient& client) {

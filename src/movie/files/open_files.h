@@ -9,6 +9,8 @@
 #include <optional>
 #include <vector>
 
+#include "storage/files/locked_file.h"
+
 namespace lumenfold {
 
 /// A fork that is open for so many users.
@@ -49,11 +51,29 @@ struct MovieFileEntry {
 struct OpenMovieFiles {
   std::recursive_mutex mutex;
   std::list<MovieFileEntry> entries;  // the newest first
+  FileReference locked = 0;           // by a MovieFileLock
 
   /// By any of its references; null when there is none.
   MovieFileEntry* find(FileReference file);
 };
 extern OpenMovieFiles openMovieFiles;
+
+/// Whoever looks where something can go in a data fork, and puts it there, has locked the fork:
+/// other programs write into it, too. No media handler and no other component runs meanwhile.
+class MovieFileLock {
+ public:
+  explicit MovieFileLock(FileReference dataFork);
+  ~MovieFileLock() { openMovieFiles.locked = before_; }
+
+  /// resourceMapReadOnlyError when another file has taken this one's place.
+  ErrorCode error() const { return error_; }
+
+ private:
+  const std::lock_guard<std::recursive_mutex> entries_{openMovieFiles.mutex};
+  const FileReference before_ = openMovieFiles.locked;
+  std::optional<LockedFile> file_;
+  ErrorCode error_ = noError;
+};
 
 /// Under the mutex.
 ErrorCode writeOutWaiting(MovieFileEntry& entry);

@@ -21,6 +21,7 @@
 #include "movie/files/lost_files.h"
 #include "movie/files/open_files.h"
 #include "movie/files/preloading.h"
+#include "movie/files/stored_movies.h"
 #include "movie/files/top_level_atoms.h"
 #include "storage/resources/resource_files.h"
 
@@ -117,6 +118,8 @@ struct Opening {
   std::uint8_t* changed;
   Handle defaultReference = nullptr;
   FourCharacterCode referenceType = fileReferenceType;
+  /// That other programs leave the bytes alone until they are read.
+  std::optional<MovieFileLock>* lock = nullptr;
 
   ErrorCode begin() const {
     giveOut(out, nullptr);
@@ -125,6 +128,7 @@ struct Opening {
   }
 
   ErrorCode from(AtomReaderCursor cursor) const {
+    if (lock) lock->reset();
     const ErrorCode error =
         newFromReader(&cursor, out, flags, changed, defaultReference, referenceType);
     return error ? error : finishOpening(out, flags);
@@ -245,35 +249,46 @@ ErrorCode newFromAtom(Movie* out, Handle locator, FileReference fork, std::int32
                 [&] { return openAtomIn(opening, data, offset, size); });
 }
 
-ErrorCode newFromOffset(Movie* out, FileReference fork, std::int32_t offset, std::uint32_t flags,
-                        std::uint8_t* changed) {
+ErrorCode openAtOffset(Opening opening, FileReference fork, std::int32_t offset) {
   constexpr std::int32_t atPosition = -1;
   ByteSource data;
   AtomHeader header;
   OwnedHandle locator;
-  return inTurn(
-      [&] {
-        return Opening{out, flags, changed}.begin();
-      },
-      [&] { return offset == atPosition ? GetFilePosition(fork, &offset) : noError; },
-      [&] { return sourceOfFork(fork, &data); }, [&] { return data.readHeader(offset, &header); },
-      [&] { return header.type == movieResourceType ? noError : noMovieFoundError; },
-      [&] { return FileRefToLocator(fork, locator.place()); },
-      [&] {
-        return openAtomIn({out, flags, changed, locator}, data, offset, header.size);
-      });
+  return inTurn([&] { return opening.begin(); },
+                [&] { return offset == atPosition ? GetFilePosition(fork, &offset) : noError; },
+                [&] { return sourceOfFork(fork, &data); },
+                [&] { return data.readHeader(offset, &header); },
+                [&] { return header.type == movieResourceType ? noError : noMovieFoundError; },
+                [&] { return FileRefToLocator(fork, locator.place()); },
+                [&] {
+                  opening.defaultReference = locator;
+                  return openAtomIn(opening, data, offset, header.size);
+                });
+}
+
+ErrorCode newFromOffset(Movie* out, FileReference fork, std::int32_t offset, std::uint32_t flags,
+                        std::uint8_t* changed) {
+  return openAtOffset({out, flags, changed}, fork, offset);
 }
 
 ErrorCode newFromDataFork(Movie* out, const FileSpec* spec, std::uint32_t flags,
                           std::uint8_t* changed) {
-  if (Opening{out, flags, changed}.begin() || !spec) return parameterError;
   OwnedMovieFile fork;
+  std::optional<MovieFileLock> lock;
+  Opening opening = {out, flags, changed};
+  opening.lock = &lock;
+  if (opening.begin() || !spec) return parameterError;
   ByteSource data;
   TopLevelAtom atom;
-  return inTurn([&] { return openMovieDataFork(*spec, FilePermission::read, fork.place()); },
-                [&] { return sourceOfFork(fork, &data); },
-                [&] { return findMovieAtom(data, &atom); },
-                [&] { return newFromOffset(out, fork, atom.offset, flags, changed); });
+  std::optional<StoredMovie> stored;
+  const ErrorCode error = inTurn(
+      [&] { return openMovieDataFork(*spec, FilePermission::read, fork.place()); },
+      [&] { return lock.emplace(fork), sourceOfFork(fork, &data); },
+      [&] { return findMovieAtom(data, &atom); },
+      [&] { return identifyMovie(*spec, movieInDataFork, sourceOfAtom(data, atom), &stored); },
+      [&] { return openAtOffset(opening, fork, atom.offset); });
+  if (!error) (**out)->stored = stored;
+  return error;
 }
 
 // ---- From a file -------------------------------------------------------------------------------
@@ -289,22 +304,25 @@ ErrorCode findResource(FileReference file, std::int16_t id, Handle* out) {
   return *out || id == 0 ? noError : resourceNotFoundError;
 }
 
-ErrorCode openResource(Opening opening, FileReference file, Handle resource) {
+ErrorCode openResource(Opening opening, const FileSpec& spec, FileReference file, Handle resource) {
   registerComponentsOf(file);
   OwnedHandle locator;
   if (const ErrorCode error = FileRefToLocator(file, locator.place())) return error;
   opening.defaultReference = locator;
-  const auto read = [&](std::int32_t offset, std::span<std::uint8_t> to) {
-    ReadResourcePart(resource, offset, to.data(), static_cast<std::int32_t>(to.size()));
-    return LastResourceError();
-  };
-  return openEitherWay(opening, {ResourceDataSize(resource), read}, [&] {
+  const ByteSource atom = sourceOfResource(resource);
+  std::int16_t id = 0;
+  GetResourceIdTypeAndName(resource, &id, nullptr, nullptr);
+  std::optional<StoredMovie> stored;
+  identifyMovie(spec, id, atom, &stored);
+  const ErrorCode error = openEitherWay(opening, atom, [&] {
     ReloadResourceData(resource);
     ErrorCode error = LastResourceError();
     if (!error) error = opening.fromHandle(resource);
     if (error == memoryFullError) DiscardHandleBlock(resource);
     return error;
   });
+  if (!error) (**opening.out)->stored = stored;
+  return error;
 }
 
 ErrorCode newFromFile(Movie* out, FileReference file, std::int16_t* id, CountedText name,
@@ -320,7 +338,7 @@ ErrorCode newFromFile(Movie* out, FileReference file, std::int16_t* id, CountedT
     if (const ErrorCode error = findResource(file, id ? *id : 0, &resource)) return error;
   if (resource) {
     GetResourceIdTypeAndName(resource, id, nullptr, name);
-    const ErrorCode error = openResource(opening, file, resource);
+    const ErrorCode error = openResource(opening, spec, file, resource);
     FreeResourceHandle(resource);
     return error;
   }

@@ -9,7 +9,9 @@
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
 #include "movie/exchange/output_files.h"
+#include "movie/files/data_references.h"
 #include "movie/files/open_files.h"
+#include "movie/files/stored_movies.h"
 #include "movie/files/top_level_atoms.h"
 #include "storage/files/fork_conventions.h"
 #include "storage/resources/resource_files.h"
@@ -19,26 +21,34 @@ namespace {
 
 constexpr std::int16_t firstMovieId = 128;
 
-/// Whether the movie's samples lay in a file whose place another has taken since.
-bool hasLostItsFile(const MovieRecord& movie, FileReference file, Handle locator) {
-  FileSpec spec, own;
-  if (!movie.defaultFile || FileRefToSpec(file, &spec) ||
-      ResolveFileReference(movie.defaultDataReference, nullptr, 0, &own, nullptr) ||
-      !isSameFile(own.path(), spec.path()))
-    return false;
-  return platform::identityOf(spec.path()) != movie.defaultFile &&
-         holdsSamplesOf(movie, locator, fileReferenceType);
+/// Whether the movie's samples lay in this file's place, where another was then.
+bool hasLostItsSamples(const MovieRecord& movie, const FileSpec& file, Handle locator) {
+  FileSpec own;
+  return hasLostItsFile(movie) &&
+         ResolveFileReference(movie.defaultDataReference, nullptr, 0, &own, nullptr) == noError &&
+         isSameFile(own.path(), file.path()) && holdsSamplesOf(movie, locator, fileReferenceType);
 }
 
 /// A movie's atom as a file will hold it.
 struct WrittenMovie {
+  FileSpec file;
   OwnedHandle locator, atom;
 
-  ErrorCode write(Movie movie, FileReference file) {
-    if (const ErrorCode error = FileRefToLocator(file, locator.place())) return error;
-    if (hasLostItsFile(**movie, file, locator)) return resourceMapReadOnlyError;
+  ErrorCode write(Movie movie, FileReference fork) {
+    if (const ErrorCode error = inTurn([&] { return FileRefToSpec(fork, &file); },
+                                       [&] { return FileRefToLocator(fork, locator.place()); }))
+      return error;
+    if (hasLostItsSamples(**movie, file, locator)) return resourceMapReadOnlyError;
     atom = OwnedHandle(AllocateHandle(0));
     return atom ? writeMovieToHandle(movie, atom, locator) : memoryFullError;
+  }
+
+  /// Whether it may take the place of a movie that the file has. That may be another program's, of
+  /// which this one knows nothing.
+  ErrorCode testReplacing(const MovieRecord& movie, std::int16_t id, const ByteSource& old) const {
+    std::optional<StoredMovie> present;
+    const ErrorCode error = identifyMovie(file, id, old, &present);
+    return !error && isNewsFor(movie, present) ? resourceMapReadOnlyError : error;
   }
 };
 
@@ -57,9 +67,10 @@ class DataForkSaver {
         return error;
       fork_ = opened_;
     }
-    return inTurn([&] { return movie_.write(movie, fork_); },
-                  [&] { return sourceOfFork(fork_, &source_); },
-                  [&] { return walkTopLevel(source_, &top_); });
+    return inTurn(
+        [&] { return movie_.write(movie, fork_); }, [&] { return writeWhatWaits(); },
+        [&] { return lock_.emplace(fork_).error(); }, [&] { return sourceOfFork(fork_, &source_); },
+        [&] { return walkTopLevel(source_, &top_); }, [&] { return testReplacing(**movie); });
   }
 
   /// Into the first room that fits, or behind all else. Then it is the fork's only movie.
@@ -73,9 +84,22 @@ class DataForkSaver {
     return error ? error : retireMovies(top_, writer());
   }
 
-  ErrorCode finish() { return opened_ ? opened_.close() : MovieFileFlush(fork_); }
+  ErrorCode finish() {
+    lock_.reset();
+    noteSaved(identifyMovie(movie_.file, movieInDataFork, movie_.atom));
+    return opened_ ? opened_.close() : MovieFileFlush(fork_);
+  }
 
  private:
+  ErrorCode writeWhatWaits() { return MovieFileFlushAndWrite(fork_, 0, "", 0, nullptr); }
+
+  ErrorCode testReplacing(const MovieRecord& movie) const {
+    const auto old = std::ranges::find(top_.atoms, movieResourceType, &TopLevelAtom::type);
+    return old == top_.atoms.end()
+               ? noError
+               : movie_.testReplacing(movie, movieInDataFork, sourceOfAtom(source_, *old));
+  }
+
   std::uint32_t size() const { return GetHandleLength(movie_.atom); }
 
   ErrorCode write(std::uint32_t offset, std::span<const std::uint8_t> bytes) {
@@ -129,6 +153,7 @@ class DataForkSaver {
 
   OwnedMovieFile opened_;
   FileReference fork_ = 0;
+  std::optional<MovieFileLock> lock_;
   WrittenMovie movie_;
   ByteSource source_;
   TopLevel top_;
@@ -191,8 +216,11 @@ ErrorCode addAsResource(Movie movie, FileReference file, std::int16_t* id, Const
     for (chosen = firstMovieId; resources.find(chosen);) ++chosen;
   giveOut(id, chosen);
   AddResourceToCurrentFile(written.atom, movieResourceType, chosen, CountedString(nameOf(name)));
-  return inTurn([&] { return LastResourceError(); },
-                [&] { return resources.writeOut(written.atom.release()); });
+  const auto saved = identifyMovie(written.file, chosen, written.atom);
+  const ErrorCode error = inTurn([&] { return LastResourceError(); },
+                                 [&] { return resources.writeOut(written.atom.release()); });
+  if (!error) noteSaved(saved);
+  return error;
 }
 
 ErrorCode rewriteResource(Movie movie, FileReference file, std::int16_t id, ConstCountedText name) {
@@ -203,10 +231,16 @@ ErrorCode rewriteResource(Movie movie, FileReference file, std::int16_t id, Cons
   if (resources.error()) return resources.error();
   const Handle resource = resources.find(id);
   if (!resource) return resourceNotFoundError;
-  if (const ErrorCode error = setHandleContents(resource, bytesOf(written.atom))) return error;
+  if (const ErrorCode error =
+          inTurn([&] { return written.testReplacing(**movie, id, sourceOfResource(resource)); },
+                 [&] { return setHandleContents(resource, bytesOf(written.atom)); }))
+    return error;
   SetResourceIdAndName(resource, id, CountedString(nameOf(name)));
   MarkResourceChanged(resource);
-  return inTurn([&] { return LastResourceError(); }, [&] { return resources.writeOut(resource); });
+  const ErrorCode error =
+      inTurn([&] { return LastResourceError(); }, [&] { return resources.writeOut(resource); });
+  if (!error) noteSaved(identifyMovie(written.file, id, written.atom));
+  return error;
 }
 
 ErrorCode rewrite(Movie movie, FileReference file, std::int16_t id, ConstCountedText name) {
@@ -237,21 +271,30 @@ bool goesIntoDataFork(FileReference file, const std::int16_t* id) {
   return id ? *id == movieInDataFork : FileRefIsDataFork(file);
 }
 
+ErrorCode noteSavedAs(MovieRecord& movie, FileReference file, std::int16_t id) {
+  FileSpec spec;
+  if (FileRefToSpec(file, &spec) == noError) movie.stored = savedMovie(spec, id);
+  return MovieClearChanged(movie.self);
+}
+
 ErrorCode addResource(MovieRecord& movie, FileReference file, std::int16_t* id,
                       ConstCountedText name) {
   const bool inDataFork = goesIntoDataFork(file, id);
-  const ErrorCode error = addMovieTo(file, movie.self, id, name);
-  if (error || inDataFork) return error;
+  std::int16_t place = id ? *id : inDataFork ? movieInDataFork : 0;
+  const ErrorCode error = addMovieTo(file, movie.self, &place, name);
+  giveOut(id, place);
+  if (error) return error;
+  if (inDataFork) return noteSavedAs(movie, file, place);
   OwnedHandle locator;
   return inTurn([&] { return FileRefToLocator(file, locator.place()); },
                 [&] { return MovieSetDefaultDataRef(movie.self, locator, fileReferenceType); },
-                [&] { return MovieClearChanged(movie.self); });
+                [&] { return noteSavedAs(movie, file, place); });
 }
 
 ErrorCode updateResource(MovieRecord& movie, FileReference file, std::int16_t id,
                          ConstCountedText name) {
   const ErrorCode error = rewrite(movie.self, file, id, name);
-  return error ? error : MovieClearChanged(movie.self);
+  return error ? error : noteSavedAs(movie, file, id);
 }
 
 ErrorCode removeResource(FileReference file, std::int16_t id) {

@@ -1,6 +1,7 @@
 #include "movie/files/top_level_atoms.h"
 
 #include <lumenfold/data_handlers.h>
+#include <lumenfold/resources.h>
 
 #include "components/answers.h"
 #include "movie/core/error_reports.h"
@@ -28,6 +29,23 @@ ErrorCode sourceOfDataHandler(InstanceReference handler, ByteSource* out) {
         handler, to.data(), offset, static_cast<std::int32_t>(to.size()), 0, nullptr, nullptr));
   };
   return errorOf(DataHandlerGetFileSize(handler, &out->size));
+}
+
+ByteSource sourceOfResource(Handle resource) {
+  const auto read = [resource](std::int32_t offset, std::span<std::uint8_t> to) {
+    ReadResourcePart(resource, offset, to.data(), static_cast<std::int32_t>(to.size()));
+    return LastResourceError();
+  };
+  return {ResourceDataSize(resource), read};
+}
+
+ByteSource sourceOfAtom(const ByteSource& source, const TopLevelAtom& atom) {
+  const auto read = [&source, start = atom.offset](std::int32_t offset,
+                                                   std::span<std::uint8_t> to) {
+    return source.read(start + offset, to);
+  };
+  const std::int64_t there = source.size - atom.offset;
+  return {static_cast<std::int32_t>(std::min<std::int64_t>(atom.size, there)), read};
 }
 
 ErrorCode findMovieAtom(const ByteSource& source, TopLevelAtom* out) {

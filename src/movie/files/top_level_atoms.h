@@ -16,6 +16,10 @@ inline constexpr FourCharacterCode mediaDataAtom = "mdat"_4cc, freeAtom = "free"
 /// Neither reports an error. The handler must be open for reading.
 ErrorCode sourceOfFork(FileReference fork, ByteSource* out);
 ErrorCode sourceOfDataHandler(InstanceReference handler, ByteSource* out);
+/// Of a resource's data as it is stored.
+ByteSource sourceOfResource(Handle resource);
+/// Of an atom in another source, as far as that reaches.
+ByteSource sourceOfAtom(const ByteSource& source, const TopLevelAtom& atom);
 
 /// The first one; noMovieFoundError when there is none.
 ErrorCode findMovieAtom(const ByteSource& source, TopLevelAtom* out);

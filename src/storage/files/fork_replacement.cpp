@@ -10,6 +10,7 @@
 #include "platform/system/folders.h"
 #include "storage/files/file_errors.h"
 #include "storage/files/forks.h"
+#include "storage/files/locked_file.h"
 #include "storage/files/open_forks.h"
 
 namespace lumenfold {
@@ -18,24 +19,6 @@ namespace {
 using platform::FileAccess;
 using platform::FileCreation;
 using platform::FileHandle;
-
-/// A file that is open for as long as it is locked.
-class LockedFile {
- public:
-  LockedFile(const std::string& path, bool waits)
-      : file_(platform::CreateFileA(path, FileAccess::read, FileCreation::existing)),
-        isLocked_(file_ != FileHandle::none && platform::lockFile(file_, waits)) {}
-  ~LockedFile() {
-    if (file_ != FileHandle::none) platform::CloseHandle(file_);
-  }
-  LockedFile(const LockedFile&) = delete;
-
-  explicit operator bool() const { return isLocked_; }
-
- private:
-  const FileHandle file_;
-  const bool isLocked_;
-};
 
 /// A program that was killed while it wrote a file aside has left it there, unlocked.
 bool deleteAbandoned(const std::string& path) {

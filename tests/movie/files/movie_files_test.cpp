@@ -82,6 +82,7 @@ TEST_F(MovieFiles, ASavedMovieComesBackEveryWayWholeOrInPieces) {
     fill(made);
     setNote(made, 100'000);
     made.save(place);
+    EXPECT_FALSE(MovieHasChanged(made));
     const OwnedHandle written(AllocateHandle(0));
     ASSERT_EQ(MovieWriteToHandle(made, written), 0);
     made.dispose();
@@ -273,7 +274,9 @@ TEST_F(MovieFiles, AFilmThatWasReplacedDoesNotDestroyTheNewOne) {
       }
       const OwnedMovie old = openMovie(spec, flags);
       std::filesystem::rename(folder.host("new.mov"), folder.host("a.mov"));
-      addVideoTrack(old, {.blue = 9});
+      const std::string before = folder.read("a.mov");
+      EXPECT_ANY_THROW(addVideoTrack(old, {.blue = 9}));
+      EXPECT_EQ(folder.read("a.mov"), before);
       const FileReference file = openForWriting();
       EXPECT_EQ(MovieFileUpdateResource(old, file, place, nullptr), resourceMapReadOnlyError);
       MovieFileClose(file);
