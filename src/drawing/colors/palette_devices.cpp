@@ -13,6 +13,7 @@
 #include "drawing/geometry/rectangles.h"
 #include "drawing/ports/devices.h"
 #include "drawing/ports/ports.h"
+#include "drawing/screen/screen_access.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
 
@@ -101,9 +102,10 @@ void activatePortPalette(DrawingPort* given) {
   if (!palette) return;
   ToolboxWindow* window =
       findWindow([palette](const ToolboxWindow& each) { return anyPaletteOf(each) == palette; });
+  if (!window || !window->highlighted) return;
+  { const ScreenAccessScope noticeANewMode(true); }
   const GraphicsDevice& screen = **globals().mainDevice;
-  if (window && window->highlighted && screen.type == indexedDevice &&
-      hasFlag(screen, deviceFlag::screen))
+  if (screen.type == indexedDevice && hasFlag(screen, deviceFlag::screen))
     showOnScreen(palette, *window);
 }
 

@@ -66,6 +66,8 @@ std::uint32_t RealizePalette(HDC context) {
   PaletteObject& palette = *dc->palette;
   if (palette.stock) return 0;
   if (!dc->paletteInBackground) screen().taken.fill(false);
+  const auto shownBefore = screen().palette;
+  const std::uint32_t groundBefore = groundPixel();
   const std::vector<std::uint8_t> before = std::exchange(palette.places, {});
   palette.places.resize(palette.entries.size());
   // Entries that can have their own places come first; the others take what is left.
@@ -76,6 +78,11 @@ std::uint32_t RealizePalette(HDC context) {
       palette.places[i] = placeFor(palette.entries[i], i);
       if (i >= before.size() || before[i] != palette.places[i]) ++moved;
     }
+  const auto sameColor = [](const PALETTEENTRY& a, const PALETTEENTRY& b) {
+    return colorOf(a) == colorOf(b);
+  };
+  if (!std::ranges::equal(screen().palette, shownBefore, sameColor))
+    fitDesktopToPalette(groundBefore);
   if (moved > 0 && dc->window && !dc->paletteInBackground) announcePaletteChange(dc->window);
   return moved;
 }

@@ -81,11 +81,13 @@ bool changeMode(const desktop::Mode& mode) {
   }
   const Raster& raster = shown.bitmap->raster;
   const RECT all = raster.bounds();
-  fillPixels(raster, {&all, 1}, all, copyPattern,
-             ColorCodec(raster).toPixel(swapColor(GetSysColor(COLOR_BACKGROUND))));
-  shown.blankRow.assign(raster.row(0), raster.row(0) + mode.width * bits / 8);
+  fillPixels(raster, {&all, 1}, all, copyPattern, groundPixel());
   fitDesktopToScreen();
   return true;
+}
+
+std::uint32_t groundPixel() {
+  return ColorCodec(screen().bitmap->raster).toPixel(swapColor(GetSysColor(COLOR_BACKGROUND)));
 }
 
 void setHardwareColor(std::size_t index, const PALETTEENTRY& entry) {

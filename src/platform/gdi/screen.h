@@ -14,7 +14,6 @@ struct Screen {
   std::uint32_t arrangement = 1;         // counts changes of mode and windows
   std::uint32_t accessLost = 0;          // counts what ends direct access
   std::uint32_t modeChanges = 0;
-  std::vector<std::uint8_t> blankRow;  // a row with nothing but the ground
   bool screenSaver = false;
   std::array<PALETTEENTRY, 256> palette{};
   std::array<bool, 256> taken{};  // palette places that the foreground has filled
@@ -23,6 +22,9 @@ Screen& screen();
 
 /// False when there is no such mode.
 bool changeMode(const desktop::Mode& mode);
+
+/// The desktop's ground has these pixels.
+std::uint32_t groundPixel();
 
 /// A surface for direct access: it holds on to the screen's memory of its time.
 class ScreenAccess {
@@ -58,6 +60,9 @@ WindowCanvas canvasOfWindow(const ContextObject& context);
 
 /// The screen is a new one: all on it is painted anew.
 void fitDesktopToScreen();
+/// Its palette is a new one: the ground, whose pixels were these, and all frames take their colours
+/// from that.
+void fitDesktopToPalette(std::uint32_t groundBefore);
 
 /// Tells the other top-level windows.
 void announcePaletteChange(HWND by);

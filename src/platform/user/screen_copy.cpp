@@ -1,5 +1,6 @@
 #include "platform/user/screen_copy.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -83,9 +84,11 @@ RowRange ScreenCopy::followOutline() {
 bool isDesktopBlank() {
   const auto lock = lockGdi();
   const Raster& raster = screen().bitmap->raster;
-  const std::vector<std::uint8_t>& ground = screen().blankRow;
-  for (int y = 0; y < raster.height; ++y)
-    if (std::memcmp(raster.row(y), ground.data(), ground.size()) != 0) return false;
+  std::vector<std::uint32_t> firstRow(static_cast<std::size_t>(raster.width));
+  readPixels(raster, 0, 0, raster.width, firstRow.data());
+  if (std::ranges::count(firstRow, groundPixel()) != raster.width) return false;
+  for (int y = 1; y < raster.height; ++y)
+    if (std::memcmp(raster.row(y), raster.row(0), usedRowBytes(raster)) != 0) return false;
   return true;
 }
 

@@ -12,6 +12,7 @@
 #include "support/desktop_user.h"
 #include "support/native_windows.h"
 #include "support/plain_pixels.h"
+#include "support/test_windows.h"
 
 using namespace lumenfold;
 using plain::World;
@@ -23,7 +24,7 @@ constexpr RGBTriple white{0xFFFF, 0xFFFF, 0xFFFF}, black{}, orange{0xFFFF, 0x888
     teal{0x1111, 0x7777, 0x7777};
 constexpr Rectangle bounds{0, 0, 8, 8};
 
-ColorPalette** paletteWith(std::initializer_list<RGBTriple> colors, std::uint16_t usage = 0) {
+ColorPalette** paletteWith(const std::vector<RGBTriple>& colors, std::uint16_t usage = 0) {
   ColorPalette** palette = ColorPaletteNew(static_cast<std::int16_t>(colors.size()), nullptr, 0, 0);
   std::int16_t i = 0;
   for (const RGBTriple& color : colors) {
@@ -376,6 +377,38 @@ TEST_F(IndexedDesktop, TakesItsColoursBackFromAForeignWindow) {
   EXPECT_EQ(takeRedrawn().size(), 2u);
   EXPECT_EQ(shownWhenPainted(&front, rare), 0x17429Bu);
   DestroyWindow(foreign);
+}
+
+TEST_F(IndexedDesktop, KeepsItsGroundAndFramesWhenThePaletteChanges) {
+  using namespace platform;
+  const TestWindow other({150, 300, 250, 400});
+  const auto expectColor = [](int x, int y, SystemColor wanted) {
+    const std::uint32_t shown = desktop::picture().at(x, y), color = GetSysColor(wanted);
+    for (const int byte : {0, 1, 2}) {
+      constexpr int nearestSystemColor = 0x30;
+      EXPECT_NEAR(shown >> 8 * byte & 0xFF, color >> 8 * (2 - byte) & 0xFF, nearestSystemColor);
+    }
+  };
+  {
+    const TestWindow red({150, 500, 250, 600});
+    std::vector<RGBTriple> reds;
+    for (int i = 0; i < 236; ++i) reds.push_back({static_cast<std::uint16_t>(i * 0x101), 0, 0});
+    SetPortPalette(red, paletteWith(reds), 0);
+    ActivatePortPalette(red);
+    expectColor(700, 500, COLOR_BACKGROUND);
+    expectColor(other.frame().left + 70, other.frame().top + 2, COLOR_INACTIVECAPTION);
+  }
+  expectColor(550, 200, COLOR_BACKGROUND);  // where the window was
+}
+
+TEST_F(IndexedDesktop, TakesTheFrontWindowsPaletteWithANewMode) {
+  const desktop::Mode indexed = desktop::mode();
+  desktop::setMode({.bitsPerPixel = 32});
+  dispatchMessages();
+  SetPortPalette(&front, paletteWith({white, black, rare}), 0);
+  desktop::setMode(indexed);
+  dispatchMessages();
+  EXPECT_EQ(shownWhenPainted(&front, rare), 0x17429Bu);
 }
 
 TEST_F(IndexedDesktop, ShowsEntriesThatAreSet) {

@@ -75,6 +75,24 @@ void fitDesktopToScreen() {
   desktop.frame = desktop.client = screen().bitmap->raster.bounds();
   ++lastingChanges;
   exposeOnDesktop(Region(desktop.frame));
+  if (const HWND active = attention().active; active && screen().mode.bitsPerPixel == 8)
+    PostMessageA(active, WM_QUERYNEWPALETTE, 0, 0);
+}
+
+void fitDesktopToPalette(std::uint32_t groundBefore) {
+  ++lastingChanges;
+  Region ground(desktopWindow().frame);
+  for (WindowObject* each : desktopWindow().children) {
+    if (each->has(WS_VISIBLE)) ground = ground - Region(each->frame);
+    refreshFrame(*each);
+  }
+  // Others may have drawn there, so only the ground's own pixels change.
+  const Raster& raster = screen().bitmap->raster;
+  const auto before = static_cast<std::uint8_t>(groundBefore);
+  const auto now = static_cast<std::uint8_t>(groundPixel());
+  for (const RECT& part : ground.rectangles())
+    for (int y = part.top; y < part.bottom; ++y)
+      std::replace(raster.row(y) + part.left, raster.row(y) + part.right, before, now);
 }
 
 // ---- Order
