@@ -11,6 +11,7 @@
 #include "drawing/ports/pixel_maps.h"
 #include "drawing/ports/ports.h"
 #include "drawing/screen/native_bitmaps.h"
+#include "drawing/screen/screen_access.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
 
@@ -33,6 +34,7 @@ struct WorldPlan {
   int bits;
   Rectangle bounds;
   std::int32_t rowBytes;
+  std::int16_t alignment;
   ColorLookupTable** colors;  // given
   GraphicsDevice** reference;
 };
@@ -66,6 +68,7 @@ ErrorCode chooseFormat(const WorldRequest& request, WorldPlan& plan) {
   const PixelMap& screen = mapOf(plan.reference);
   plan.format = formatOf(screen);
   plan.bounds = offset(request.bounds, -request.bounds.left, -request.bounds.top);
+  plan.alignment = alignmentOn(plan.reference, request.bounds);
   return noError;
 }
 
@@ -96,6 +99,7 @@ GraphicsDevice** newWorldDevice(const WorldPlan& plan) {
   (*device)->resolution = resolution;
   (*device)->flags = 1 << deviceFlag::offscreen | (plan.bits == 1 ? 0 : 1 << deviceFlag::color);
   (*device)->rect = plan.bounds;
+  (*(*device)->access)->alignment = plan.alignment;
 
   PixelMap& map = mapOf(device);
   map.rowBytes = static_cast<std::uint16_t>(plan.rowBytes) | pixelMapFlag;
@@ -154,6 +158,10 @@ ErrorCode openPort(DrawingPort& port, GraphicsDevice** device, std::uint32_t fla
 }
 
 }  // namespace
+
+std::int16_t alignmentOn(GraphicsDevice** screen, const Rectangle& place) {
+  return static_cast<std::int16_t>(place.left - (*screen)->rect.left);
+}
 
 std::uint32_t standardColorSeed(FourCharacterCode format) {
   if (format == pixelFormat::grey1 || format == pixelFormat::grey2) return format - 32;

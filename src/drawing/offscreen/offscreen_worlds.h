@@ -21,6 +21,9 @@ struct WorldRequest {
 ErrorCode makeWorld(const WorldRequest& request, DrawingPort** out);
 void disposeWorld(DrawingPort* world);
 
+/// How far right of a screen's left edge a place begins.
+std::int16_t alignmentOn(GraphicsDevice** screen, const Rectangle& place);
+
 /// The seed of the table that a world of this format has when it is given none.
 std::uint32_t standardColorSeed(FourCharacterCode format);
 

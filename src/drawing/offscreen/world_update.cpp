@@ -15,6 +15,7 @@
 #include "drawing/ports/pixel_formats.h"
 #include "drawing/ports/pixel_maps.h"
 #include "drawing/ports/ports.h"
+#include "drawing/screen/screen_access.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
 
@@ -27,6 +28,7 @@ struct WorldUpdate {
   Rectangle bounds;
   ColorLookupTable** colors;  // null: the standard ones
   std::uint32_t flags;
+  std::int16_t alignment;
 
   bool keepsPicture() const { return flags & (worldClip | worldStretch); }
 };
@@ -36,14 +38,24 @@ bool areKnownFlags(std::uint32_t flags) {
   return fit == worldClip || fit == worldStretch || flags == 0;
 }
 
-ErrorCode planUpdate(FourCharacterCode format, const Rectangle& bounds, ColorLookupTable** colors,
-                     GraphicsDevice** device, std::uint32_t flags, WorldUpdate& plan) {
+std::int16_t& alignmentOf(const DrawingPort& world) {
+  return (*(*(*world.color.extras)->worldDevice)->access)->alignment;
+}
+
+ErrorCode planUpdate(const DrawingPort& world, FourCharacterCode format, const Rectangle& bounds,
+                     ColorLookupTable** colors, GraphicsDevice** device, std::uint32_t flags,
+                     WorldUpdate& plan) {
   if (isEmpty(bounds) || !areKnownFlags(flags)) return parameterError;
-  plan = {.format = format, .bounds = bounds, .colors = colors, .flags = flags};
+  plan = {.format = format,
+          .bounds = bounds,
+          .colors = colors,
+          .flags = flags,
+          .alignment = alignmentOf(world)};
   if (format == 0 && !device) {
     device = GetDeepestDeviceInRect(&bounds);
     if (!device) return parameterError;
     plan.bounds = offset(bounds, -bounds.left, -bounds.top);
+    plan.alignment = alignmentOn(device, bounds);
     if (isEmpty(plan.bounds)) return parameterError;  // too large for that
   }
   if (device) {
@@ -57,13 +69,15 @@ ErrorCode planUpdate(FourCharacterCode format, const Rectangle& bounds, ColorLoo
 }
 
 /// What differs between a world and the plan, as the flags that the caller gets.
-std::uint32_t changesOf(const PixelMap& map, const WorldUpdate& plan) {
+std::uint32_t changesOf(const DrawingPort& world, const WorldUpdate& plan) {
+  const PixelMap& map = **world.color.map;
   std::uint32_t changes = 0;
   const int width = widthOf(plan.bounds), height = heightOf(plan.bounds);
   if (width != widthOf(map.bounds) || height != heightOf(map.bounds)) {
     if (wordRowBytes(width, plan.bits) != map.bytesPerRow()) changes |= worldRowBytesChanged;
     changes |= plan.flags & worldClip ? worldClip : worldStretch;
   }
+  if (plan.alignment != alignmentOf(world)) changes |= worldAlignmentChanged;
   if (plan.format != map.format) changes |= worldFormatChanged | (plan.flags & worldDither);
   const bool indexed = plan.bits < 16;  // others have no use for the given colours
   const std::uint32_t seed =
@@ -122,8 +136,11 @@ ErrorCode changeColors(DrawingPort& world, const WorldUpdate& plan) {
 }
 
 /// The same pixels under other coordinates.
-void moveWorld(DrawingPort& world, const Rectangle& bounds) {
+void moveWorld(DrawingPort& world, const WorldUpdate& plan) {
+  const Rectangle& bounds = plan.bounds;
   GraphicsDevice** device = (*world.color.extras)->worldDevice;
+  alignmentOf(world) = plan.alignment;
+  if (bounds == (*world.color.map)->bounds) return;
   (*world.color.map)->bounds = mapOf(device).bounds = (*device)->rect = world.portRect = bounds;
   SetRegionToRect(world.visibleRegion, &bounds);
 }
@@ -223,6 +240,7 @@ ErrorCode remakeWorld(DrawingPort** world, const WorldUpdate& plan) {
                                          .flags = purgeable ? worldPixelsPurgeable : 0},
                                         &fresh))
     return error;
+  alignmentOf(*fresh) = plan.alignment;
   copyDrawingState(*old, *fresh, plan.flags & worldClip);
   if (plan.keepsPicture()) {
     if (const ErrorCode error = copyPicture(*old, *fresh, plan.flags)) {
@@ -251,16 +269,18 @@ std::uint32_t updateOffscreenWorld(DrawingPort** world, FourCharacterCode format
   if (!world || !isPort(*world) || !bounds || !(*world)->isOffscreenWorld())
     return answer(parameterError, 0);
   WorldUpdate plan{};
-  if (const ErrorCode error = planUpdate(format, *bounds, colors, device, flags, plan))
+  if (const ErrorCode error = planUpdate(**world, format, *bounds, colors, device, flags, plan))
     return answer(error, 0);
-  const PixelMap& map = **(*world)->color.map;
-  const std::uint32_t changes = changesOf(map, plan);
-  if (changes == 0 || (changes == worldColorsChanged && plan.bits < 16)) {
-    const ErrorCode error = changes ? changeColors(**world, plan) : noError;
-    if (error == noError && plan.bounds != (*(*world)->color.map)->bounds)
-      moveWorld(**world, plan.bounds);
+  const std::uint32_t changes = changesOf(**world, plan);
+  const bool recolors = changes == worldColorsChanged && plan.bits < 16;
+  if (changes == 0 || changes == worldAlignmentChanged || recolors) {
+    const ErrorCode error = recolors ? changeColors(**world, plan) : noError;
+    if (error == noError) moveWorld(**world, plan);
     return answer(error, changes);
   }
+  // At its old size a picture stays without being asked for: only the way it is stored changes.
+  const bool resizes = changes & (worldClip | worldStretch);
+  if (!resizes && !plan.keepsPicture()) plan.flags |= worldClip;
   return answer(remakeWorld(world, plan), changes | worldRemade);
 }
 

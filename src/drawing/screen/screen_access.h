@@ -39,6 +39,7 @@ struct ScreenAccessRecord {
   AccessMutex drawing;                          // held between begin and end of direct access
   std::int32_t lockCount = 0;                   // the surface is locked when this is above 0
   NativeBitmap bitmap;                          // of an offscreen device
+  std::int16_t alignment = 0;                   // of a world: how far right of its screen's edge
   ColorLookupTable** realisedColors = nullptr;  // last shown on the screen
 };
 

@@ -218,6 +218,42 @@ TEST(UpdateOffscreenWorld, ShowsTheSameInOtherColors) {
   }
 }
 
+TEST(UpdateOffscreenWorld, ShowsTheSameInTheScreensFormat) {
+  const RGBTriple red{0xFFFF, 0, 0}, white{0xFFFF, 0xFFFF, 0xFFFF};
+  const Rectangle left{0, 0, 20, 10};
+  for (const FourCharacterCode format : {8, 16, 24, 32}) {
+    World world(format);
+    const auto colorAt = [&](std::int16_t h) {
+      RGBTriple color;
+      GetPixelColor(h, 5, &color);
+      return color;
+    };
+    SetCurrentPortAndDevice(world.port, nullptr);
+    EraseRectangle(&bounds);
+    SetForegroundRGB(&red);
+    PaintRectangle(&left);
+    EXPECT_EQ(UpdateOffscreenWorld(&world.port, 0, &bounds, nullptr, nullptr, 0) &
+                  (worldFormatChanged | worldRemade),
+              worldFormatChanged | worldRemade);
+    EXPECT_EQ(colorAt(5), red) << format;
+    EXPECT_EQ(colorAt(15), white) << format;
+    SetCurrentPortAndDevice(nullptr, nullptr);
+  }
+}
+
+TEST(UpdateOffscreenWorld, TellsOfAnotherAlignmentOnTheScreen) {
+  World world(0, {10, 10, 20, 50});
+  const auto update = [&](const Rectangle& place) {
+    return UpdateOffscreenWorld(&world.port, 0, &place, nullptr, nullptr, 0);
+  };
+  DrawingPort* const first = world.port;
+  EXPECT_EQ(update({30, 10, 40, 50}), 0u);
+  EXPECT_EQ(update({30, 13, 40, 53}), worldAlignmentChanged);
+  EXPECT_EQ(update({30, 13, 40, 53}), 0u);
+  EXPECT_EQ(world.port, first);
+  EXPECT_EQ(world.port->portRect, (Rectangle{0, 0, 10, 40}));
+}
+
 TEST(UpdateOffscreenWorld, HandsTheDrawingStateToTheNewWorld) {
   World world(8);
   DrawingPort* before = GetCurrentPort(nullptr);

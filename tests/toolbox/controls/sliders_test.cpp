@@ -172,6 +172,18 @@ TEST_F(LevelSlider, IsDraggedWithABalloonThatLeavesNoTrace) {
   EXPECT_EQ(ControlGetValue(slider), 6);
 }
 
+TEST_F(LevelSlider, HasTheColorsOfEveryNewMode) {
+  const desktop::Mode before = desktop::mode();
+  add(0, 100);
+  const std::vector<std::uint32_t> all = sheet.pixels(place);
+  for (const int bits : {8, 1, before.bitsPerPixel}) {
+    desktop::setMode({before.width, before.height, bits});
+    sheet.pixels(place);
+  }
+  desktop::setMode(before);
+  EXPECT_TRUE(sheet.pixels(place) == all);
+}
+
 TEST_F(LevelSlider, SnapsOnItsTrackAndStepsBesideIt) {
   add(0, 100);
   user.click(at(240));

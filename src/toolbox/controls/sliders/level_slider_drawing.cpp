@@ -97,17 +97,20 @@ void LevelSlider::drawTitle() const {
   drawTextAt((*control_)->rectangle.left, (*control_)->rectangle.bottom, titleOf(control_));
 }
 
-/// Like the screen under the body, and kept while the size stays. Null without memory.
+/// Like the screen under the body, whatever its mode is by now. Null without memory.
 DrawingPort* LevelSlider::world() const {
   DrawingPort* kept = state().world;
-  if (kept && movedToOrigin(kept->portRect) == movedToOrigin(body_)) return kept;
-  disposeWorld(kept);
   PointVH origin{};
   LocalToGlobalPoint(&origin);
   const Rectangle global = offset(body_, origin.h, origin.v);
-  // The standard table lacks the dialog's grey.
-  ColorLookupTable** const colors = (*(*GetMainScreenDevice())->map)->colorTable;
-  if (NewOffscreenWorld(&kept, 0, &global, colors, nullptr, 0) != noError) kept = nullptr;
+  if (kept) {
+    const std::uint32_t changes = UpdateOffscreenWorld(&kept, 0, &global, nullptr, nullptr, 0);
+    if (static_cast<std::int32_t>(changes) < 0) disposeWorld(kept);
+  } else {
+    // The standard table lacks the dialog's grey.
+    ColorLookupTable** const colors = (*(*GetMainScreenDevice())->map)->colorTable;
+    if (NewOffscreenWorld(&kept, 0, &global, colors, nullptr, 0) != noError) kept = nullptr;
+  }
   return state().world = kept;
 }
 
