@@ -69,6 +69,11 @@ class PixelRows {
     if (window_ || other.window_) return window_ && other.window_;
     return begin() < other.end() && other.begin() < end();
   }
+  /// What lies further on in a memory has a higher one; the window system's counts by rows.
+  std::intptr_t placeOf(int row, int bit) const {
+    return window_ ? row
+                   : reinterpret_cast<std::intptr_t>(base_) + row * rowBytes_ + byteOffset(bit);
+  }
   const std::uint8_t* begin() const { return base_; }
   const std::uint8_t* end() const { return base_ + size_; }
 

@@ -164,11 +164,11 @@ bool mustGoUpwards(const EngineContext& context) {
   if (!context.srcPixels.sharesMemoryWith(context.dstPixels) ||
       context.srcMap.depthShift != context.dstMap.depthShift)
     return false;
-  const auto offset = [](const PixelMapDescriptor& map, const Rectangle& r) {
-    return map.base + std::ptrdiff_t{r.top - map.bounds.top} * map.rowBytes +
-           (map.grid().bitOf(r.left) >> 3);
+  const auto place = [](const PixelRows& rows, const PixelMapDescriptor& map, const Rectangle& r) {
+    return rows.placeOf(r.top - map.bounds.top, map.grid().bitOf(r.left));
   };
-  return offset(context.dstMap, context.dstRect) > offset(context.srcMap, context.srcRect);
+  return place(context.dstPixels, context.dstMap, context.dstRect) >
+         place(context.srcPixels, context.srcMap, context.srcRect);
 }
 
 }  // namespace

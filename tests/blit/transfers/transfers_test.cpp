@@ -355,6 +355,29 @@ TEST(Transfers, MovePixelsWithinTheirOwnWorld) {
   }
 }
 
+TEST(Transfers, MovePixelsBetweenWorldsInOneMemory) {
+  constexpr int rowBytes = 120, rows = 12, shared = 2;  // the second one begins so much lower
+  constexpr Rectangle bounds{0, 0, rows, 30}, from{1, 0, rows, 30}, to{0, 0, rows - 1, 30};
+  for (const FourCharacterCode format : {8, 16, 24, 32}) {
+    std::vector<std::uint8_t> memory(rowBytes * (rows + shared)), expected;
+    for (std::size_t i = 0; i < memory.size(); ++i) memory[i] = static_cast<std::uint8_t>(i / 7);
+    DrawingPort* worlds[2];
+    for (int i : {0, 1})
+      ASSERT_EQ(NewOffscreenWorldExtended(&worlds[i], format, &bounds, nullptr, nullptr, 0,
+                                          &memory[i * shared * rowBytes], rowBytes),
+                noError);
+    expected = memory;
+    for (int row = 0; row < to.bottom; ++row)
+      std::copy_n(&memory[(row + 1) * rowBytes], 30 * format / 8,
+                  &expected[(row + shared) * rowBytes]);
+    SetCurrentPortAndDevice(worlds[1], nullptr);
+    TransferBits(&worlds[0]->bitmap, &worlds[1]->bitmap, &from, &to, sourceCopy, nullptr);
+    EXPECT_EQ(memory, expected) << format;
+    SetCurrentPortAndDevice(nullptr, nullptr);
+    for (DrawingPort* each : worlds) DisposeOffscreenWorld(each);
+  }
+}
+
 TEST(Transfers, EndWhereTheSourceHasNoMorePixels) {
   std::mt19937 random(8);
   constexpr Rectangle bounds{0, 0, 40, 60}, there{10, 20, 20, 37}, over{5, 14, 24, 41},
