@@ -142,6 +142,24 @@ TEST_P(EachCodec, ShowsAnyFrameAsAPlainSequenceDoes) {
   }
 }
 
+TEST_F(Shown, AFrameThatStandsStillHasTheColorsOfEveryNewMode) {
+  namespace desktop = platform::desktop;
+  const Track track = Film(cinepak).addTo(movie);
+  TransformMatrix stretched = identityMatrix;
+  stretched.m[1][1] = 2 * fixedOne;
+  TrackSetMatrix(track, &stretched);
+  moveToScreen();
+  goTo(7);
+  const TestImage before = picture();
+  const desktop::Mode mode = desktop::mode();
+  for (const int bits : {8, mode.bitsPerPixel}) {
+    desktop::setMode({mode.width, mode.height, bits});
+    MovieUpdateDisplay(movie);
+    TaskMovies(movie, 0);
+    EXPECT_EQ(picture() == before, bits != 8) << bits;
+  }
+}
+
 TEST_P(EachCodec, PlaysForwardBackwardAcrossEditsAndRoundALoop) {
   const Film film(GetParam());
   const Track track = film.addTo(movie);

@@ -145,7 +145,11 @@ ErrorCode preflightIfNeeded(Frame& frame, bool needed) {
   sequence.preflightPending = true;
   sequence.backgroundFilled = sequence.maskBitsShowClip = false;
   sequence.buffer.stale = sequence.buffer.aheadOfDestination = true;
-  if (frame.hasFlag(frameFlag::transferOnly)) return noError;
+  if (frame.hasFlag(frameFlag::transferOnly)) {
+    // The buffer holds the colours that a destination of another format had use for.
+    const bool outdated = sequence.drewFrame && (sequence.changes & newFormat);
+    return outdated ? codecRestartError : noError;
+  }
   if (sequence.reports.framesInFlight == 0) return preflight(frame);
   frame.result.flushed = true;
   return frameQueueError;
