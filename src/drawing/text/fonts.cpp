@@ -4,10 +4,11 @@
 #include <lumenfold/text_drawing.h>
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
 #include "drawing/ports/ports.h"
-#include "frame//operations.h"
+#include "frame/operations.h"
 #include "frame/text.h"
 
 namespace lumenfold {
@@ -30,6 +31,17 @@ constexpr KnownFont knownFonts[] = {
     {23, "Narrow", "Liberation Sans Narrow"},
     {-1, "Unicode", "Unicode Sans"},
 };
+
+/// Numbers that older pictures have. No family of the system's goes by them, and no list of fonts
+/// has them: their text is drawn in what comes closest.
+constexpr KnownFont olderFonts[] = {
+    {2, "Text Serif", "Liberation Serif"},  {3, "Text Sans", "Liberation Sans"},
+    {4, "Text Mono", "Liberation Mono"},    {5, "Text Narrow", "Liberation Sans Narrow"},
+    {6, "Title Serif", "Liberation Serif"}, {7, "Title Sans", "Liberation Sans"},
+    {8, "Title Mono", "Liberation Mono"},   {9, "Title Narrow", "Liberation Sans Narrow"},
+    {10, "Note Serif", "Liberation Serif"}, {11, "Note Sans", "Liberation Sans"},
+    {12, "Note Mono", "Liberation Mono"},
+};
 constexpr std::int16_t firstUnknownNumber = 101;  // other families count on from here
 
 std::vector<FontEntry> fonts;
@@ -49,9 +61,16 @@ std::int32_t addFamily(const platform::ENUMLOGFONTA* font, const platform::TEXTM
   return 1;
 }
 
-const FontEntry* findFont(std::int16_t number) {
-  const auto found = std::ranges::find(fonts, number, &FontEntry::number);
-  return found == fonts.end() ? nullptr : &*found;
+struct FontNames {
+  std::string_view toolbox, native;
+};
+
+std::optional<FontNames> findFont(std::int16_t number) {
+  if (const auto font = std::ranges::find(fonts, number, &FontEntry::number); font != fonts.end())
+    return FontNames{font->toolboxName, font->nativeName};
+  const auto older = std::ranges::find(olderFonts, number, &KnownFont::number);
+  if (older == std::end(olderFonts)) return std::nullopt;
+  return FontNames{older->toolboxName, older->nativeName};
 }
 
 template <typename Condition>
@@ -66,8 +85,8 @@ std::string_view faceNameOf(const DrawingPort& port) {
     if (const FontEntry* font = findLast([](const FontEntry& each) { return each.number < 0; }))
       return font->nativeName;
   }
-  const FontEntry* font = findFont(static_cast<std::int16_t>(port.font));
-  return font ? font->nativeName : fonts[0].nativeName;
+  const auto font = findFont(static_cast<std::int16_t>(port.font));
+  return font ? font->native : fonts[0].nativeName;
 }
 
 }  // namespace
@@ -91,7 +110,11 @@ std::int16_t findFontNumber(std::string_view name) {
   const FontEntry* font = findLast([name](const FontEntry& each) {
     return equalsIgnoringCase(each.nativeName, name) || equalsIgnoringCase(each.toolboxName, name);
   });
-  return font ? font->number : std::int16_t{0};
+  if (font) return font->number;
+  const auto older = std::ranges::find_if(olderFonts, [name](const KnownFont& each) {
+    return equalsIgnoringCase(each.toolboxName, name);
+  });
+  return older != std::end(olderFonts) ? older->number : std::int16_t{0};
 }
 
 ErrorCode appendNativeFontNames(Handle to) {
@@ -126,8 +149,8 @@ platform::HFONT buildNativeFont(const DrawingPort& port) {
 namespace {
 
 void getFontNameByNumber(std::int16_t number, CountedText out) {
-  const FontEntry* font = findFont(number);
-  storeCounted(out, font ? font->toolboxName : "");
+  const auto font = findFont(number);
+  storeCounted(out, font ? font->toolbox : "");
 }
 
 bool fontFeaturePresent() { return true; }

@@ -133,12 +133,13 @@ TEST_F(TextDrawing, TakesFontFacesSizesAndQuality) {
       {0, 12, 0, fontOf("System", -14)},
       {1, 10, 0, fontOf("MS Sans Serif", -12)},
       {77, 10, 0, fontOf("System", -12)},  // no such font
+      {4, 10, 0, fontOf("Liberation Mono", -12)},
       {22, 9, boldFace, fontOf("Liberation Mono", -10)},
       {21, 14, italicFace | underlineFace, fontOf("Liberation Sans", -16)},
       {21, 0, 0, fontOf("Liberation Sans", 0)},
   };
-  cases[3].native.lfWeight = 700;
-  cases[4].native.lfItalic = cases[4].native.lfUnderline = 1;
+  cases[4].native.lfWeight = 700;
+  cases[5].native.lfItalic = cases[5].native.lfUnderline = 1;
   for (const auto& each : cases) {
     SCOPED_TRACE(each.font);
     open(8);
@@ -429,6 +430,10 @@ TEST(Fonts, AreFoundByNumberAndName) {
   EXPECT_EQ(findFontNumber("serif"), 20);
   EXPECT_EQ(findFontNumber("LIBERATION SERIF"), 20);
   EXPECT_EQ(findFontNumber("nothing like it"), 0);
+  for (std::int16_t older = 2; older <= 12; ++older) {
+    GetFontNameByNumber(older, name);
+    EXPECT_EQ(findFontNumber(name.view()), older);
+  }
   GetFontNameByNumber(5000, name);
   EXPECT_EQ(name.view(), "");
   const Handle names = AllocateHandle(1);
