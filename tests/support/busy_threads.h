@@ -18,8 +18,10 @@
 #include <lumenfold/pixel_maps.h>
 #include <lumenfold/platform/input.h>
 #include <lumenfold/preview_dialogs.h>
+#include <lumenfold/screen_alignment.h>
 #include <lumenfold/sound_channels.h>
 #include <lumenfold/sound_settings.h>
+#include <lumenfold/text_edit.h>
 #include <lumenfold/transfers.h>
 
 #include <atomic>
@@ -156,9 +158,12 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
     desktop::releaseKey(platform::VK_ESCAPE);
   });
   const auto release = again(desktop::releaseMouse);
-  const auto hold = [](platform::POINT place) {
+  const auto press = [](platform::POINT place) {
     desktop::moveMouse(place.x, place.y);
     desktop::pressMouse();
+  };
+  const auto hold = [=](platform::POINT place) {
+    press(place);
     ToolboxEvent event;
     do EventGetNext(eventMask::all, &event);
     while (PollMouseButton());
@@ -170,6 +175,17 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
           ControlCreate(owner, &place, CountedString(), true, 50, 0, 100, kind, 0);
       hold(pointIn(owner, {120, 130}));
       ControlDispose(control);
+    });
+  };
+
+  const auto drag = [=, owner = static_cast<ToolboxWindow*>(window)](
+                        void (*follow)(ToolboxWindow*, PointVH where)) {
+    return untilDone([=] {
+      press(pointIn(owner, {20, 20}));
+      ToolboxEvent event;
+      do EventGetNext(eventMask::mouseDown, &event);
+      while (event.what != mouseDownEvent);
+      follow(owner, event.where);
     });
   };
 
@@ -196,6 +212,20 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
       {"a held title bar", untilDone([=, caption = window.caption()] { hold(caption); }), release},
       {"a selection in an edit text", holdControl(controlDefinition::editText), release},
       {"a held slider", holdControl(controlDefinition::levelSlider), release},
+      {"a selection in a text", drag([](ToolboxWindow* owner, PointVH) {
+         SetCurrentPort(owner);
+         constexpr Rectangle place{10, 10, 90, 250};
+         const TextEditHandle edit = TextEditNew(&place, &place);
+         TextEditClick({20, 20}, false, edit);
+         DestroyHandle(TextEditGetTextHandle(edit));
+         TextEditDispose(edit);
+       }),
+       release},
+      {"an aligned window that is dragged", drag([](ToolboxWindow* owner, PointVH where) {
+         constexpr Rectangle bounds{0, 0, 480, 640};
+         DragAlignedWindow(owner, where, &bounds, nullptr, nullptr);
+       }),
+       release},
       {"a modal dialog",
        [dialog] {
          ShowWindowRecord(dialog);

@@ -23,5 +23,37 @@ TEST(AWaitingThread, LetsAFilmPlayAndOthersWorkUntilTheyEndTheWait) {
   }
 }
 
+TEST(AWaitingThread, LeavesATextAloneThatAnotherOneHasClosed) {
+  for (const bool closesWindow : {false, true}) {
+    TestWindow window({40, 40, 200, 300});
+    SetCurrentPort(window);
+    constexpr Rectangle place{10, 10, 90, 250};
+    const TextEditHandle edit = TextEditNew(&place, &place);
+    const Handle text = TextEditGetTextHandle(edit);
+    const platform::POINT press = pointIn(window, {20, 20});
+    platform::desktop::moveMouse(press.x, press.y);
+    platform::desktop::pressMouse();
+    ToolboxEvent event;
+    while (!EventGetNext(eventMask::mouseDown, &event)) {
+    }
+
+    std::atomic<bool> followed = false;
+    platform::desktop::setInputScript([&followed] {
+      followed = true;
+      followed.notify_one();
+    });
+    std::thread other([&] {
+      followed.wait(false);
+      closesWindow ? window.close() : TextEditDispose(edit);
+    });
+    TextEditClick({20, 20}, false, edit);  // the button stays down
+    other.join();
+    platform::desktop::setInputScript({});
+    platform::desktop::releaseMouse();
+    if (closesWindow) TextEditDispose(edit);
+    DestroyHandle(text);
+  }
+}
+
 }  // namespace
 }  // namespace lumenfold

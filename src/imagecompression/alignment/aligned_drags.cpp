@@ -10,9 +10,11 @@
 #include "drawing/geometry/region_scan.h"
 #include "drawing/ports/ports.h"
 #include "frame/operations.h"
+#include "frame/threads/library_lock.h"
 #include "imagecompression/alignment/alignment.h"
 #include "imagecompression/owned.h"
 #include "toolbox/events/events.h"
+#include "toolbox/windows/window_list.h"
 
 namespace lumenfold {
 namespace {
@@ -30,20 +32,30 @@ void reduceToOutline(ScanRegion** region) {
 /// Drawn a second time, it is gone.
 class Outline {
  public:
-  explicit Outline(ScanRegion** region) : region_(region) {
-    constexpr BitPattern8 grey{{0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA}};
-    CopyPenSettings(&pen_);
-    SetPenPattern(&grey);
-    SetPenMode(notPatternXor);
+  explicit Outline(ScanRegion** region) : region_(region), port_(currentPort()) {
+    takePen();
     if (!isRectangular(region_)) reduceToOutline(region_);
     show(true);
   }
   ~Outline() {
-    show(false);
+    if (hasPort()) show(false);
     if (isRectangular(region_)) reduceToOutline(region_);
-    RestorePenSettings(&pen_);
+    if (hasPort()) RestorePenSettings(&pen_);
   }
   Outline(const Outline&) = delete;
+
+  /// Whether the mouse button is down after a pause. Meanwhile others work, also in this port.
+  bool isHeldAfter(std::int32_t ticks) {
+    if (!hasPort()) return false;
+    RestorePenSettings(&pen_);
+    const WaitScope waits;
+    DelayTicks(ticks, nullptr);
+    const bool held = IsMouseButtonDown();
+    if (hasPort()) takePen();
+    return held && hasPort();
+  }
+  /// A closed port has been replaced as the current one.
+  bool hasPort() const { return currentPort() == port_; }
 
   bool isShown() const { return shown_; }
   void show(bool shown) {
@@ -59,7 +71,15 @@ class Outline {
   }
 
  private:
+  void takePen() {
+    constexpr BitPattern8 grey{{0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA}};
+    CopyPenSettings(&pen_);
+    SetPenPattern(&grey);
+    SetPenMode(notPatternXor);
+  }
+
   ScanRegion** region_;
+  const DrawingPort* port_;
   PenSettings pen_;
   bool shown_ = false;
 };
@@ -120,9 +140,9 @@ PointVH dragAlignedGrayRegion(ScanRegion** region, PointVH start, const Rectangl
     drag.follow(mouseInPort());
     if (action) action();
     if (globals().dialogStep) globals().dialogStep();
-    DelayTicks(ticksPerStep, nullptr);
-  } while (IsMouseButtonDown());
-  return drag.limits.inSlop(mouseInPort()) ? drag.distance : releasedOutside;
+  } while (drag.outline.isHeldAfter(ticksPerStep));
+  const bool ended = drag.outline.hasPort() && drag.limits.inSlop(mouseInPort());
+  return ended ? drag.distance : releasedOutside;
 }
 
 void dragAlignedWindow(ToolboxWindow* window, PointVH start, const Rectangle* bounds,
@@ -139,8 +159,13 @@ void dragAlignedWindow(ToolboxWindow* window, PointVH start, const Rectangle* bo
   const bool toFront = !isCommandKeyHeld();
   const auto outline = copyOfRecord(window->structureRegion);
   if (!outline) return;
-  const PointVH distance = DragAlignedGrayRegion(outline.get(), start, &limit, &limit, dragFreely,
-                                                 nullptr, &aligned, client);
+  PointVH distance;
+  {
+    const WaitScope waits;
+    distance = DragAlignedGrayRegion(outline.get(), start, &limit, &limit, dragFreely, nullptr,
+                                     &aligned, client);
+  }
+  if (!listedWindow(window)) return;
   if (distance == PointVH{}) {
     if (toFront) BringWindowToFront(window);
   } else if (distance != releasedOutside) {

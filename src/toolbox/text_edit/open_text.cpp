@@ -14,6 +14,10 @@ bool resizeBlock(Handle handle, std::size_t size) {
   return done;
 }
 
+void destroyUnlessFollowed(TextEditCompanion** companion) {
+  if ((*companion)->disposed && (*companion)->followers == 0) destroyRecord(companion);
+}
+
 TextStyle styleOfPort(const DrawingPort& port) {
   TextStyle style{port.font, port.face, port.textQuality, static_cast<std::int16_t>(port.textSize)};
   GetForegroundRGB(&style.color);

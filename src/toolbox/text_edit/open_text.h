@@ -23,6 +23,9 @@ struct TextEditCompanion {
   bool anchorValid;
   std::int16_t column;  // in pixels: where the up and down arrows aim
   Word inputReference;
+  /// Who follows the mouse in the record needs this until then, also when that has gone.
+  std::int16_t followers;
+  bool disposed;
 };
 
 void startTextEdit();
@@ -47,6 +50,9 @@ inline bool isStyled(const ToolboxTextEdit& record) { return record.styleRecord 
 inline bool hasFeature(const ToolboxTextEdit& record, TextEditFeature feature) {
   return (*record.companion)->features >> feature & 1;
 }
+
+/// For a record's companion, once that is disposed of.
+void destroyUnlessFollowed(TextEditCompanion** companion);
 
 /// Also a locked one, which may move by this.
 bool resizeBlock(Handle handle, std::size_t size);

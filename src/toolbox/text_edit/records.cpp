@@ -89,7 +89,8 @@ TextEditHandle newPlain(const Rectangle* destination, const Rectangle* view) {
 void dispose(TextEditHandle handle) {
   if (!handle) return;
   if (isStyled(**handle)) disposeStyleRecord((*handle)->styleRecord);
-  destroyRecord((*handle)->companion);
+  (*(*handle)->companion)->disposed = true;
+  destroyUnlessFollowed((*handle)->companion);
   destroyRecord(handle);
 }
 

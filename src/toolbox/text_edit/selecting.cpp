@@ -9,6 +9,7 @@
 #include <cstdlib>
 
 #include "frame/operations.h"
+#include "frame/threads/library_lock.h"
 #include "toolbox/events/events.h"
 #include "toolbox/text_edit/showing.h"
 #include "toolbox/text_edit/style_runs.h"
@@ -63,34 +64,77 @@ Span clickedRange(const OpenText& edit, int offset, bool byWords) {
   return byWords ? wordAt(edit, offset) : Span{offset, offset};
 }
 
-void followMouse(const OpenText& edit, int tracked, bool byWords) {
+/// A record in which the mouse is followed. Between two looks at the mouse others work, and may
+/// dispose of the record or close its window.
+class FollowedText {
+ public:
+  explicit FollowedText(TextEditHandle handle) : handle_(handle), companion_((*handle)->companion) {
+    ++(*companion_)->followers;
+    SetCurrentPort((*handle)->port);
+    port_ = currentPort();
+  }
+  ~FollowedText() {
+    --(*companion_)->followers;
+    destroyUnlessFollowed(companion_);
+  }
+  FollowedText(const FollowedText&) = delete;
+
+  TextEditHandle handle() const { return handle_; }
+  /// A closed port has been replaced as the current one.
+  bool isOpen() const { return !(*companion_)->disposed && currentPort() == port_; }
+
+  bool isHeldAfter(std::uint32_t pause) const {
+    const WaitScope waits;
+    platform::sleepOnClock(pause);
+    return IsMouseButtonDown() && isOpen();
+  }
+
+ private:
+  const CurrentPortScope callersPort_;
+  const TextEditHandle handle_;
+  TextEditCompanion** const companion_;
+  const DrawingPort* port_;
+};
+
+void followMouse(const FollowedText& followed, int tracked, bool byWords) {
   constexpr std::uint32_t pause = 10;  // milliseconds; also the pace of scrolling
-  scrollToMouse(edit);
-  for (; IsMouseButtonDown(); platform::sleepOnClock(pause)) {
+  scrollToMouse(OpenText(followed.handle()));
+  if (!IsMouseButtonDown() || !followed.isOpen()) return;
+  do {
+    const OpenText edit(followed.handle());
     const int offset = offsetOfPoint(edit, mouseInPort());
     if (offset != edit->lastClickOffset) edit->lastClickOffset = -1;
     scrollToMouse(edit);
-    if (std::exchange(tracked, offset) != offset)
-      extendTo(edit, clickedRange(edit, offset, byWords));
-  }
+    if (std::exchange(tracked, offset) == offset) continue;
+    hideCaret(edit);  // somebody may have let it blink
+    extendTo(edit, clickedRange(edit, offset, byWords));
+  } while (followed.isHeldAfter(pause));
 }
 
-void click(PointVH where, bool extend, TextEditHandle handle) {
-  const OpenText edit(handle);
+/// Answers where the click was.
+int beginSelection(const OpenText& edit, PointVH where, bool extend, bool& byWords) {
   hideCaret(edit);
   const int offset = offsetOfPoint(edit, where);
   const auto patience = static_cast<std::uint32_t>(GetDoubleClickTime());
-  const bool isDouble =
-      GetTickCount60() - edit->lastClickTime <= patience && offset == edit->lastClickOffset;
+  byWords = GetTickCount60() - edit->lastClickTime <= patience && offset == edit->lastClickOffset;
   edit->lastClickOffset = in16Bits(offset);
   if (edit.selection().isEmpty() && offset != edit->selectionStart) setNullStyle(edit, {});
 
-  const Span clicked = clickedRange(edit, offset, isDouble);
+  const Span clicked = clickedRange(edit, offset, byWords);
   const int kept = chooseAnchor(edit.selection(), clicked);
   edit.setAnchor(extend ? Span{kept, kept} : clicked, false);
   extendTo(edit, clicked);
   if (!extend) refreshNullStyle(edit);
-  followMouse(edit, offset, isDouble);
+  return offset;
+}
+
+void click(PointVH where, bool extend, TextEditHandle handle) {
+  bool byWords = false;
+  const int offset = beginSelection(OpenText(handle), where, extend, byWords);
+  const FollowedText followed(handle);
+  followMouse(followed, offset, byWords);
+  if (!followed.isOpen()) return;
+  const OpenText edit(handle);
   showCaret(edit);
   edit->lastClickTime = GetTickCount60();
 }

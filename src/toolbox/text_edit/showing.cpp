@@ -241,7 +241,7 @@ void idle(TextEditHandle handle) {
   const ToolboxTextEdit& record = **handle;
   const std::uint32_t now = GetTickCount60();
   if (!record.active || record.selectionStart != record.selectionEnd ||
-      record.caretTime + static_cast<std::uint32_t>(globals().caretBlinkTime) >= now)
+      now - record.caretTime <= static_cast<std::uint32_t>(globals().caretBlinkTime))
     return;
   const OpenText edit(handle);
   edit->caretVisible ? hideCaret(edit) : showCaret(edit);

@@ -395,6 +395,21 @@ TEST(TextEdit, ShowsCaretHighlightAndOutlineOnlyWhenItShould) {
   EXPECT_TRUE(edit.pixels() == highlighted);
 }
 
+TEST(TextEdit, TheCaretGoesOnBlinkingWhereTheTicksWrap) {
+  const platform::StoppedClock clock;
+  const Editor edit(false);
+  TextEditActivate(edit);
+  constexpr std::uint32_t before = 50, longest = 0x0FFFFFFF, lessThanATick = 16;
+  for (std::uint32_t left; (left = 0 - GetTickCount60()) > before;)
+    platform::putClockForward(std::min(left - before, longest) * lessThanATick);
+  for (int second = 0; second < 4; ++second) {
+    const bool shown = edit->caretVisible;
+    TextEditIdle(edit);
+    EXPECT_NE(edit->caretVisible, shown) << second;
+    platform::putClockForward(1000);
+  }
+}
+
 TEST(TextEdit, CutAndPasteCarryStylesBetweenRecords) {
   const Editor from(true, "plain bold end"), to(true, "<>"), plain(false);
   const TextStyle bold{.face = boldFace}, italic{.face = italicFace};
