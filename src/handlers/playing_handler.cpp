@@ -4,12 +4,12 @@
 #include <lumenfold/movie_searches.h>
 #include <lumenfold/movies.h>
 #include <lumenfold/text_utilities.h>
-#include <lumenfold/track_references.h>
 #include <lumenfold/tracks.h>
 
 #include <numeric>
 
 #include "frame/math/rescaling.h"
+#include "movie/editing/track_references.h"
 
 namespace lumenfold {
 
@@ -107,16 +107,9 @@ TimeValue PlayingHandler::findLookAheadUnit() const {
 std::vector<Consumer> PlayingHandler::findConsumers() const {
   std::vector<Consumer> consumers;
   if (!track_) return consumers;
-  for (std::int32_t index = 1, count = MovieGetTrackCount(movie_); index <= count; ++index) {
-    const Track other = MovieGetTrackByIndex(movie_, index);
-    // A track without a media is no error.
-    const InstanceReference handler = other != track_ ? TrackGetMediaHandler(other) : 0;
-    if (!handler) continue;
-    for (std::int32_t input = 1, inputs = TrackCountReferences(other, inputSourceReferenceType);
-         input <= inputs; ++input)
-      if (TrackGetReference(other, inputSourceReferenceType, input) == track_)
-        consumers.push_back({handler, input});
-  }
+  for (const TrackInput& each : inputsFrom(**track_))
+    if (const InstanceReference handler = (*each.consumer)->handler())
+      consumers.push_back({handler, each.input});
   TrackSetUsesOtherTracks(track_, !consumers.empty());
   return consumers;
 }

@@ -49,7 +49,8 @@ class Pairing {
  public:
   Pairing(const MovieRecord& source, const MovieRecord& destination)
       : source_(source), destination_(destination) {
-    for (const auto& group : groupsOf(source)) pairGroup(group.second);
+    const auto groups = groupsOf(destination);
+    for (const auto& group : groupsOf(source)) pairGroup(group.second, groups);
     for (const Track track : source.tracks)
       if (isSingle(**track) && (*track)->references) pairWithTargets(**track);
     pairTheRest();
@@ -73,31 +74,48 @@ class Pairing {
   }
 
   /// Also true for two that are a pair already.
-  static bool join(Partners& pairs, const TrackRecord& source, TrackRecord& candidate) {
-    if (const auto known = pairs.find(&source); known != pairs.end())
+  bool join(const TrackRecord& source, TrackRecord& candidate) {
+    if (const auto known = partners.find(&source); known != partners.end())
       return known->second == &candidate;
-    for (const auto& pair : pairs)
-      if (pair.second == &candidate) return false;
-    if (!TrackCanShareSegments(source.self, candidate.self)) return false;
-    pairs[&source] = &candidate;
+    if (taken_.contains(&candidate) || !TrackCanShareSegments(source.self, candidate.self))
+      return false;
+    partners[&source] = &candidate;
+    taken_.insert(&candidate);
+    joined_.push_back(&source);
     return true;
   }
 
-  void pairGroup(const Tracks& members) {
-    for (const auto& group : groupsOf(destination_)) {
-      const Tracks& candidates = group.second;
-      Partners trial = partners;
-      const auto findsOne = [&](const TrackRecord* member) {
-        return std::ranges::any_of(candidates,
-                                   [&](TrackRecord* each) { return join(trial, *member, *each); });
-      };
-      if (candidates.size() != members.size() || !std::ranges::all_of(members, findsOne)) continue;
-      partners = std::move(trial);
-      return;
+  void separateAllSince(std::size_t count) {
+    for (; joined_.size() > count; joined_.pop_back()) {
+      const auto pair = partners.find(joined_.back());
+      taken_.erase(pair->second);
+      partners.erase(pair);
     }
   }
 
-  bool joinTargets(Partners& pairs, const TrackRecord& source, const TrackRecord& candidate) const {
+  /// Keeps no pair of an attempt that fails.
+  template <typename Attempt>
+  bool joinTogether(Attempt attempt) {
+    const std::size_t before = joined_.size();
+    const bool succeeded = attempt();
+    if (!succeeded) separateAllSince(before);
+    return succeeded;
+  }
+
+  void pairGroup(const Tracks& members, const std::map<std::int16_t, Tracks>& groups) {
+    for (const auto& group : groups) {
+      const Tracks& candidates = group.second;
+      const auto findsOne = [&](const TrackRecord* member) {
+        return std::ranges::any_of(candidates,
+                                   [&](TrackRecord* each) { return join(*member, *each); });
+      };
+      if (candidates.size() == members.size() &&
+          joinTogether([&] { return std::ranges::all_of(members, findsOne); }))
+        return;
+    }
+  }
+
+  bool joinTargets(const TrackRecord& source, const TrackRecord& candidate) {
     ReferenceLists theirs = referencesOf(candidate);
     for (const ReferenceList& list : referencesOf(source)) {
       const std::vector<std::uint32_t>& ids = idsOfType(theirs, list.type);
@@ -105,7 +123,7 @@ class Pairing {
       for (std::size_t i = 0; i < ids.size(); ++i) {
         const TrackRecord* from = referredTrack(source_, list.ids[i]);
         TrackRecord* to = referredTrack(destination_, ids[i]);
-        if (from && to ? !join(pairs, *from, *to) : from || to) return false;
+        if (from && to ? !join(*from, *to) : from || to) return false;
       }
     }
     return true;
@@ -113,32 +131,34 @@ class Pairing {
 
   void pairWithTargets(const TrackRecord& track) {
     for (const Track candidate : destination_.tracks) {
-      Partners trial = partners;
-      if (!(*candidate)->references || !join(trial, track, **candidate) ||
-          !joinTargets(trial, track, **candidate))
+      if (!(*candidate)->references || !joinTogether([&] {
+            return join(track, **candidate) && joinTargets(track, **candidate);
+          }))
         continue;
-      partners = std::move(trial);
       linked.insert(*candidate);
       return;
     }
   }
 
-  bool joinLast(Partners& pairs, const TrackRecord& track) const {
+  bool joinLast(const TrackRecord& track) {
     return std::any_of(destination_.tracks.rbegin(), destination_.tracks.rend(),
-                       [&](Track candidate) { return join(pairs, track, **candidate); });
+                       [&](Track candidate) { return join(track, **candidate); });
   }
 
   /// The first tracks get the last partners that fit, but in their order: two tracks that are alike
   /// must not change places when they are cut and pasted.
   void pairTheRest() {
-    Partners trial = partners;
+    const std::size_t before = joined_.size();
     Tracks served;
     for (const Track track : source_.tracks)
-      if (isSingle(**track) && joinLast(trial, **track)) served.push_back(*track);
-    for (; !served.empty(); served.pop_back()) joinLast(partners, *served.back());
+      if (isSingle(**track) && joinLast(**track)) served.push_back(*track);
+    separateAllSince(before);
+    for (; !served.empty(); served.pop_back()) joinLast(*served.back());
   }
 
   const MovieRecord &source_, &destination_;
+  std::set<const TrackRecord*> taken_;      // the partners
+  std::vector<const TrackRecord*> joined_;  // those that have one, in the order of their joining
 };
 
 // ---- Inserting from another movie --------------------------------------------------------------

@@ -2,6 +2,8 @@
 
 #include <lumenfold/media_handlers.h>
 
+#include <map>
+
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "movie/core/record_operations.h"
@@ -64,8 +66,35 @@ FourCharacterCode nextType(TrackRecord& track, FourCharacterCode after) {
   return 0;
 }
 
+/// By the id of the track whose samples they take.
+using Inputs = std::multimap<std::uint32_t, TrackInput>;
+
+Inputs collectInputs(const MovieRecord& movie) {
+  Inputs inputs;
+  for (const Track track : movie.tracks) {
+    if (!(*track)->references) continue;
+    std::int32_t place = 0;
+    for (const std::uint32_t id : idsOf(**track, inputSourceReferenceType))
+      if (++place; id != 0) inputs.insert({id, {track, place}});
+  }
+  return inputs;
+}
+
+/// All handlers of a movie look for those that take their samples, one after the other. One round
+/// within another ends both: it may have been for other references.
+struct Round {
+  explicit Round(const MovieRecord& of) : movie(of), inputs(collectInputs(of)) { current = this; }
+  ~Round() { current = nullptr; }
+  Round(const Round&) = delete;
+
+  const MovieRecord& movie;
+  const Inputs inputs;
+  static inline const Round* current = nullptr;  // under the library lock
+};
+
 void notifyHandlers(MovieRecord& movie) {
   if (movie.disposing || !std::exchange(movie.tracksChanged, false)) return;
+  const Round round(movie);
   for (const Track track : std::vector(movie.tracks))
     if (const InstanceReference handler = (*track)->handler())
       MediaHandlerReferencesChanged(handler);
@@ -127,6 +156,18 @@ TrackRecord* referredTrack(const MovieRecord& movie, std::uint32_t id) {
   for (const Track track : movie.tracks)
     if (id != 0 && (*track)->header.id == id) return *track;
   return nullptr;
+}
+
+std::vector<TrackInput> inputsFrom(const TrackRecord& source) {
+  const MovieRecord& movie = movieOf(source);
+  const Round* round = movie.tracksChanged ? nullptr : Round::current;
+  const bool known = round && &round->movie == &movie;
+  const Inputs fresh = known ? Inputs() : collectInputs(movie);
+  const auto [first, last] = (known ? round->inputs : fresh).equal_range(source.header.id);
+  std::vector<TrackInput> inputs;
+  for (auto each = first; each != last; ++each)
+    if (each->second.consumer != source.self) inputs.push_back(each->second);
+  return inputs;
 }
 
 }  // namespace lumenfold

@@ -33,4 +33,12 @@ std::vector<std::uint32_t>& idsOfType(ReferenceLists& lists, FourCharacterCode t
 /// Null for an empty place, and for a track that is gone.
 TrackRecord* referredTrack(const MovieRecord& movie, std::uint32_t id);
 
+/// A track that takes another one's samples, and the place of its reference to that, from 1.
+struct TrackInput {
+  Track consumer;
+  std::int32_t input;
+};
+/// Of all tracks that take the samples of this one.
+std::vector<TrackInput> inputsFrom(const TrackRecord& source);
+
 }  // namespace lumenfold
