@@ -191,8 +191,12 @@ class VideoHandler : public PlayingHandler {
   std::int32_t sendPixels(PixelMap**, std::int32_t descriptionIndex);
 
   static void readEnded(void* bytes, Word handler, ErrorCode result);
+  /// The codec's picture changes with the time, not only from frame to frame.
+  bool drawsByTime() const { return codecAnswer_ & frameOutFlag::codecReported; }
+  /// A picture that changes with the time is left to the idles: each draws it anew.
   bool schedulesFrames() const {
-    return rate_ != 0 && queuedForward_ == (rate_ > 0) && !stalled_ && !synchronous_;
+    return rate_ != 0 && queuedForward_ == (rate_ > 0) && !stalled_ && !synchronous_ &&
+           !drawsByTime();
   }
   TimeValue leanAhead() const;
   TimeValue presentTime() const;

@@ -90,8 +90,7 @@ void VideoHandler::noteShown(std::int32_t sample, TimeValue movieTime) {
 }
 
 bool VideoHandler::showHeldFrame() {
-  if (!sequence_ || !consumers_.empty() ||
-      codecAnswer_ & (frameOutFlag::inBands | frameOutFlag::codecReported))
+  if (!sequence_ || !consumers_.empty() || codecAnswer_ & frameOutFlag::inBands || drawsByTime())
     return false;
   constexpr std::uint16_t fromBuffer =
       frameFlag::useBuffer | frameFlag::transferOnly | frameFlag::noNewBuffer;
@@ -189,7 +188,7 @@ std::int32_t VideoHandler::drawAt(TimeValue time, std::uint32_t flags, std::uint
   const TimeValue shown = shownTime(time);
   const std::int32_t wanted = sampleAt(shown);
   if (wanted == 0) return noError;
-  const bool isOutdated = codecAnswer_ & frameOutFlag::codecReported && time != lastShownTime_;
+  const bool isOutdated = drawsByTime() && time != lastShownTime_;
   if (wanted == currentSample_ && !isOutdated) {
     markDoneUpTo(shown);
     return noError;

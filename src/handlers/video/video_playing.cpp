@@ -115,13 +115,6 @@ std::int32_t VideoHandler::scheduleFrame(QueuedFrame& frame) {
 void VideoHandler::scheduleFrames(TimeValue time) {
   const TimeValue shown = shownTime(time);
   collectReports();
-  if (queue_.framesInFlight() == 0 && codecAnswer_ & frameOutFlag::codecReported) {
-    // The codec's picture changes with the time.
-    codecAnswer_ &= static_cast<std::uint16_t>(~frameOutFlag::codecReported);
-    currentSample_ = heldSample_ = 0;
-    if (const auto frame = queue_.covering(shown); frame != queue_.end())
-      frame->state = QueuedFrame::waiting;
-  }
   const Budget budget(schedulingBudget);
   for (QueuedFrame& frame : queue_) {
     if (frame.state != QueuedFrame::waiting) continue;
@@ -198,8 +191,7 @@ std::int32_t VideoHandler::setRate(FixedPoint rate) {
 std::int32_t VideoHandler::timeChanged() {
   flushSequence();
   lastShownTime_ = rate_ > 0 ? -1 : lastShownTime_;
-  if (!consumers_.empty() || codecAnswer_ & frameOutFlag::codecReported)
-    currentSample_ = heldSample_ = 0;
+  if (!consumers_.empty() || drawsByTime()) currentSample_ = heldSample_ = 0;
   if (queue_.empty() || !cursor_ || !consumers_.empty()) {
     flushQueue(true);
     return noError;
