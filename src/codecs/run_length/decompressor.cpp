@@ -81,7 +81,10 @@ void examineRequest(const CodecDecompressParams& request, FourCharacterCode*& fo
   const bool listed = appendFormats(formats, formatOf(request.destinationPixMap), wanted);
   can.wantedPixelSize = static_cast<std::int16_t>(listed ? 0 : wanted);
   can.extendWidth = can.extendHeight = 0;
-  can.bandMinimum = can.bandIncrement = 1;
+  // A frame of changes needs a buffer that keeps the whole picture before it. Loaded images are
+  // stills.
+  can.bandMinimum = can.bandIncrement =
+      request.dataLoadingProc.procedure ? std::int16_t{1} : (*request.description)->height;
 }
 
 ErrorCode Decompressor::startBand(CodecDecompressParams& request, BandDecodeRecord& band) try {

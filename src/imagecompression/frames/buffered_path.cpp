@@ -197,13 +197,26 @@ ErrorCode findTurnedPixels(Frame& frame, const CodecDecompressParams& params) {
   return buffer.turnedPixels.empty() ? memoryFullError : noError;
 }
 
+/// A scaled pixel is made of those around it, too. By so many source pixels it reaches further,
+/// also when the image is turned.
+std::int16_t reachOfScaledPixels(const Rectangle& from, const Rectangle& to) {
+  return static_cast<std::int16_t>(1 + std::max(widthOf(from), heightOf(from)) /
+                                           std::max(1, std::min(widthOf(to), heightOf(to))));
+}
+
 /// Where the pixels that the codec has marked show. Null without memory.
 OwnedRecord<ScanRegion> changedDestinationPixels(const Frame& frame) {
   const Sequence& sequence = frame.sequence;
-  OwnedRecord<ScanRegion> region(NewEmptyRegion());
-  if (!region) return nullptr;
-  SetRegionToRect(region.get(), &sequence.sourceRect);
-  IntersectRegions(region.get(), sequence.buffer.changedPixels.get(), region.get());
+  const Rectangle &from = sequence.sourceRect, &to = sequence.destinationRect;
+  const OwnedRecord<ScanRegion> wanted(NewEmptyRegion());
+  OwnedRecord<ScanRegion> region = copyOfRecord(sequence.buffer.changedPixels.get());
+  if (!region || !wanted) return nullptr;
+  SetRegionToRect(wanted.get(), &from);
+  if (frame.isComplex() || !sameSize(from, to)) {
+    const auto reach = static_cast<std::int16_t>(-reachOfScaledPixels(from, to));
+    InsetRegion(region.get(), reach, reach);
+  }
+  IntersectRegions(wanted.get(), region.get(), region.get());
   if (!frame.isComplex()) {
     MapRegionBetweenRects(region.get(), &sequence.sourceRect, &sequence.destinationRect);
   } else if (MapRegionThroughMatrix(&sequence.matrix, region.get()) != noError) {

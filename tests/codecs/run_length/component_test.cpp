@@ -3,9 +3,12 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 
+#include <map>
+
 #include "codecs/run_length/plain_reader.h"
 #include "support/coded_films.h"
 #include "support/run_length_extension.h"
+#include "support/scarce_memory.h"
 #include "support/test_codec.h"
 
 using namespace lumenfold;
@@ -159,6 +162,29 @@ TEST_F(RunLength, LetsTheManagerTransferOnlyWhatHasChanged) {
                   return y == 0 && x < 32 / depth ? source.at(x, y) : 0;
                 }));
   }
+}
+
+TEST_F(RunLength, GoesOnFromThePictureBeforeAtAnySize) {
+  constexpr int frames = 6;
+  FilmMaker maker(runLengthCodecType, 80, 60, lossless(24));
+  std::vector<std::vector<std::uint8_t>> film;
+  for (int i = 0; i < frames; ++i)
+    film.push_back(maker.add(paintedImage(80, 60, [=](int x, int y) {
+      return std::hypot(x - 9 * i, y - 8 * i) < 7 ? 0xFF0000u : 0x208040u;
+    })));
+  const auto last = [&](FixedPoint quarters, std::uint32_t options) {
+    FilmPlayer player(maker.description, 32, quarters * fixedOne / 4);
+    SequenceSetFlags(player.sequence, options, options);
+    for (const auto& frame : film) EXPECT_EQ(player.show(frame), noError);
+    return player.world.image();
+  };
+  std::map<FixedPoint, TestImage> whole;
+  for (const FixedPoint quarters : {3, 5, 6}) {
+    whole[quarters] = last(quarters, 0);
+    EXPECT_TRUE(last(quarters, sequenceOption::allowMaskBits) == whole[quarters]) << quarters;
+  }
+  const ScarceMemory scarce(20'000);  // less than a buffer
+  for (const auto& [quarters, image] : whole) EXPECT_TRUE(last(quarters, 0) == image) << quarters;
 }
 
 }  // namespace
