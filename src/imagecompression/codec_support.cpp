@@ -36,6 +36,12 @@ void HeldIndexTable::release() {
   words_.reset();
 }
 
+static bool hasOwnFile(InstanceReference component) {
+  const std::int16_t file = OpenComponentFileRef(component);
+  if (file != -1) CloseComponentFileRef(file);
+  return file != -1;
+}
+
 ErrorCode answerCodecInfo(InstanceReference self, std::int16_t resourceId, CodecInfoRecord* out) {
   if (!out) return parameterError;
   auto info = fromWord<Handle>(GetComponentRecordWord(self));
@@ -43,6 +49,8 @@ ErrorCode answerCodecInfo(InstanceReference self, std::int16_t resourceId, Codec
     if (info) DestroyHandle(std::exchange(info, nullptr));
     const ErrorCode error = GetComponentResourceHandle(self, "cdci"_4cc, resourceId, &info);
     SetComponentRecordWord(self, toWord(info));
+    // A component without a file has been looked up in those that are open.
+    if (error == resourceNotFoundError && !hasOwnFile(self)) return memoryFullError;
     if (!info) return error;
     MarkHandlePurgeable(info);
   }

@@ -108,7 +108,7 @@ TEST_F(PreviewDialog, ConvertsIntoAnotherFileThanTheSource) {
   user.key(VK_RETURN).key(VK_RETURN);
   choose();
   ASSERT_TRUE(reply.good);
-  EXPECT_EQ(reply.file.path(), source + " Movie");
+  EXPECT_EQ(reply.file.path(), folder.path("b.mov"));
   EXPECT_EQ(reply.type, movieFileType);
   EXPECT_EQ(folder.read("b.xyz"), "other");
   const MovieClientScope client;
@@ -142,7 +142,7 @@ TEST_F(PreviewDialog, MakesAPictureOfAnImageThatItsImporterFindsValid) {
   choose(pictureFileType);
   EXPECT_TRUE(reply.good);
   EXPECT_EQ(reply.type, pictureFileType);
-  EXPECT_NE(folder.read("c.xyz Picture").find(folder.read("c.xyz")), std::string::npos);
+  EXPECT_NE(folder.read("c.pct").find(folder.read("c.xyz")), std::string::npos);
   std::ranges::for_each(importers, DestroyComponentEntry);
 }
 
@@ -167,7 +167,7 @@ TEST_F(PreviewDialog, AFailedConversionIsShownAndLeavesNoFile) {
   user.then([] { EXPECT_EQ(itemText(frontDialog(), 3), "Disk Full Error."); }).key(VK_RETURN);
   choose();
   EXPECT_FALSE(reply.good);
-  EXPECT_FALSE(folder.has("b.xyz Movie"));
+  EXPECT_FALSE(folder.has("b.mov"));
 }
 
 TEST_F(PreviewDialog, TheClassicFormTakesAFileThatOpensInPlaceAsAMovie) {

@@ -136,10 +136,11 @@ class Converter {
 
   bool runSaveDialog(FileSpec* out) {
     constexpr std::int16_t standardId = -19131, classicId = -19130;
-    constexpr std::int16_t promptText = 4, movieSuffix = 5, pictureSuffix = 8;
-    const std::string name =
-        std::string(source_.path()) +
-        resources_.text(previewDialogTextsId, makesMovie() ? movieSuffix : pictureSuffix);
+    constexpr std::int16_t promptText = 4, movieExtension = 5, pictureExtension = 8;
+    std::string name(source_.path());
+    if (const std::size_t end = name.find_last_of(".\\"); end != name.npos && name[end] == '.')
+      name.resize(end);
+    name += resources_.text(previewDialogTextsId, makesMovie() ? movieExtension : pictureExtension);
     FileDialogReply reply;
     const WaitScope waits;
     SaveFileDialogCustomFull(CountedString(resources_.text(previewDialogTextsId, promptText)),

@@ -71,6 +71,11 @@ TEST(RunLengthCompressor, IsNotRegisteredByStartUp) {
   EXPECT_EQ(CodecGetInfo(Compression(1, 1, 8).instance, &info), noError);
   EXPECT_EQ(textOf(info.name), "Run-length");
   EXPECT_EQ(info.minimumWidth, 1);
+  const ComponentDescription withoutFile{compressorType, "bare"_4cc};
+  const ComponentReference bare =
+      RegisterComponentEntry(&withoutFile, RLE_CDComponentDispatch, 0, nullptr, nullptr, nullptr);
+  EXPECT_EQ(CodecGetInfo(OwnedInstance(OpenComponentInstance(bare)), &info), memoryFullError);
+  DestroyComponentEntry(bare);
 }
 
 TEST(RunLengthCompressor, EndsLiteralsAndRunsAtTheirLimits) {
