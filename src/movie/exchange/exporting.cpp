@@ -74,8 +74,9 @@ struct Conversion {
         inTurn([&] { return create(place != movieInDataFork || holdsData()); },
                [&] { return MovieFileOpen(&file, opened.place(), FilePermission::readWrite); },
                [&] {
-                 return hasPlace ? addMovieTo(opened, saved, &place, nullptr)
-                                 : putMovieInto(opened, saved, &place);
+                 if (!hasPlace) return putMovieInto(opened, saved, &place);
+                 return agreed ? replaceMoviesBy(opened, saved, &place)
+                               : addMovieTo(opened, saved, &place, nullptr);
                },
                [&] { return opened.close(); });
     if (!error) giveOut(id, place);

@@ -248,6 +248,27 @@ ErrorCode rewrite(Movie movie, FileReference file, std::int16_t id, ConstCounted
                                : rewriteResource(movie, file, id, name);
 }
 
+bool hasResource(FileReference file, std::int16_t id) {
+  return !FileRefIsDataFork(file) && MovieResources(file).find(id);
+}
+
+ErrorCode removeOtherResources(FileReference file, std::int16_t kept) {
+  const MovieResources resources(file);
+  for (std::int16_t index = 1;;) {
+    const Handle resource = LoadIndexedResourceInCurrentFile(movieResourceType, index);
+    if (!resource) return resources.update();
+    std::int16_t id = 0;
+    GetResourceIdTypeAndName(resource, &id, nullptr, nullptr);
+    if (id == kept) {
+      ++index;
+      continue;
+    }
+    RemoveResourceFromFile(resource);
+    if (const ErrorCode error = LastResourceError()) return error;
+    DestroyHandle(resource);
+  }
+}
+
 /// 0 when the file has none, and would go to the import components.
 std::int16_t placeOfFirstMovie(FileReference file) {
   if (!FileRefIsDataFork(file)) {
@@ -321,6 +342,12 @@ const OperationList savingOperations{operations};
 ErrorCode addMovieTo(FileReference file, Movie movie, std::int16_t* id, ConstCountedText name) {
   if (goesIntoDataFork(file, id)) return saveInDataFork(movie, file);
   return FileRefIsDataFork(file) ? resourceNotAddedError : addAsResource(movie, file, id, name);
+}
+
+ErrorCode replaceMoviesBy(FileReference file, Movie movie, std::int16_t* id) {
+  const ErrorCode error = hasResource(file, *id) ? rewrite(movie, file, *id, nullptr)
+                                                 : addMovieTo(file, movie, id, nullptr);
+  return error || FileRefIsDataFork(file) ? error : removeOtherResources(file, *id);
 }
 
 ErrorCode putMovieInto(FileReference file, Movie movie, std::int16_t* place) {

@@ -9,6 +9,9 @@ namespace lumenfold {
 /// As MovieFileAddResource.
 ErrorCode addMovieTo(FileReference file, Movie movie, std::int16_t* id, ConstCountedText name);
 
+/// The same for a movie that replaces whatever lies there, and is the file's first from then on.
+ErrorCode replaceMoviesBy(FileReference file, Movie movie, std::int16_t* id);
+
 /// In the place of the movie with which the file opens. `place` comes in with the one for a file
 /// that has no movie yet, movieInDataFork or 0, and goes out with the movie's.
 ErrorCode putMovieInto(FileReference file, Movie movie, std::int16_t* place);

@@ -133,28 +133,37 @@ TEST_F(MovieFileDialogs, NothingOfAFilmIsLeftThatThePersonReplaces) {
     const OwnedMovie movie = openMovie(file);
     return sampleAt(MovieGetTrackByIndex(movie, MovieGetTrackCount(movie)), 180);
   };
-  for (const bool needsItsFile : {false, true}) {
-    for (const int choice : {1, 2}) {
-      SCOPED_TRACE(testing::Message() << needsItsFile << choice);
-      {
-        FileMovie old(file, 0);
-        addVideoTrack(old);
-        old.save(128);
-      }
-      const MemoryMovie another;
-      const OwnedMovie opened = needsItsFile ? openMovie(file) : OwnedMovie();
-      const Movie movie = opened ? Movie(opened) : Movie(another);
-      addVideoTrack(movie, added);
-      std::int16_t id = 0;
-      user.type(folder.path("old.mov")).key(VK_RETURN).key(VK_RETURN);
-      EXPECT_EQ(user.during([&] {
-        return MovieConvertToFile(movie, nullptr, nullptr, 0, 0, 0, &id, exchangeAskingUser,
-                                  choice);
-      }),
-                0);
-      EXPECT_EQ(lastFrame(), frameBytes(added, 3));
-      EXPECT_EQ(MovieGetTrackCount(openMovie(file)), needsItsFile ? 2 : 1);
+  struct Case {
+    bool needsItsFile;
+    int choice;
+    std::int16_t id = 0;
+  };
+  for (const auto& [needsItsFile, choice, asked] : {Case{false, 1},
+                                                    {false, 2},
+                                                    {true, 1},
+                                                    {true, 2},
+                                                    {true, 1, movieInDataFork},
+                                                    {true, 2, movieInDataFork},
+                                                    {true, 1, 128},
+                                                    {true, 1, 200}}) {
+    SCOPED_TRACE(testing::Message() << needsItsFile << choice << ' ' << asked);
+    {
+      FileMovie old(file, 0);
+      addVideoTrack(old);
+      old.save(128);
     }
+    const MemoryMovie another;
+    const OwnedMovie opened = needsItsFile ? openMovie(file) : OwnedMovie();
+    const Movie movie = opened ? Movie(opened) : Movie(another);
+    addVideoTrack(movie, added);
+    std::int16_t id = asked;
+    user.type(folder.path("old.mov")).key(VK_RETURN).key(VK_RETURN);
+    EXPECT_EQ(user.during([&] {
+      return MovieConvertToFile(movie, nullptr, nullptr, 0, 0, 0, &id, exchangeAskingUser, choice);
+    }),
+              0);
+    EXPECT_EQ(lastFrame(), frameBytes(added, 3));
+    EXPECT_EQ(MovieGetTrackCount(openMovie(file)), needsItsFile ? 2 : 1);
   }
 }
 
