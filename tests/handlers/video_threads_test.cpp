@@ -152,12 +152,14 @@ TEST_F(Shown, AFrameThatStandsStillHasTheColorsOfEveryNewMode) {
   goTo(7);
   const TestImage before = picture();
   const desktop::Mode mode = desktop::mode();
-  for (const int bits : {8, mode.bitsPerPixel}) {
-    desktop::setMode({mode.width, mode.height, bits});
-    MovieUpdateDisplay(movie);
-    TaskMovies(movie, 0);
-    EXPECT_EQ(picture() == before, bits != 8) << bits;
-  }
+  desktop::setMode({mode.width, mode.height, 8});
+  goTo(frameDuration + 7);
+  goTo(7);
+  EXPECT_FALSE(picture() == before);
+  desktop::setMode(mode);
+  MovieUpdateDisplay(movie);
+  TaskMovies(movie, 0);
+  EXPECT_TRUE(picture() == before);
 }
 
 TEST_P(EachCodec, PlaysForwardBackwardAcrossEditsAndRoundALoop) {

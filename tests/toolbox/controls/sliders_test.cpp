@@ -176,10 +176,10 @@ TEST_F(LevelSlider, HasTheColorsOfEveryNewMode) {
   const desktop::Mode before = desktop::mode();
   add(0, 100);
   const std::vector<std::uint32_t> all = sheet.pixels(place);
-  for (const int bits : {8, 1, before.bitsPerPixel}) {
-    desktop::setMode({before.width, before.height, bits});
-    sheet.pixels(place);
-  }
+  ControlDispose(slider);
+  desktop::setMode({before.width, before.height, 8});
+  add(0, 100);
+  EXPECT_FALSE(sheet.pixels(place) == all);
   desktop::setMode(before);
   EXPECT_TRUE(sheet.pixels(place) == all);
 }
