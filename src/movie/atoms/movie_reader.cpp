@@ -174,8 +174,16 @@ ErrorCode readTrack(AtomReaderCursor* cursor, MovieRecord& movie) {
                              child<readLoadSettings>("load"_4cc, atomOnce, track),
                              child<readUserData<TrackRecord>>("udta"_4cc, atomOnce, track),
                              child<readIntoHandle>("sloc"_4cc, atomOnce, track.attachedHandle)});
-  return inTurn([&] { return error; }, [&] { return showWholeMedia(track); },
-                [&] { return damagedIf(track.header.duration < 0); });
+  return error;
+}
+
+/// Once the movie's own header is known, wherever it lies: its time scale counts.
+ErrorCode finishTracks(MovieRecord& movie) {
+  for (const Track track : movie.tracks) {
+    if (const ErrorCode error = showWholeMedia(**track)) return error;
+    if ((*track)->header.duration < 0) return badMovieAtomError;
+  }
+  return noError;
 }
 
 // ---- The movie ---------------------------------------------------------------------------------
@@ -249,6 +257,7 @@ ErrorCode readMovie(AtomReaderCursor* cursor, Movie handle) {
   if (error) return error;
   if (!reading.headerSeen && !reading.referenceTaken && !reading.compressedSeen)
     return badMovieAtomError;
+  if (const ErrorCode tracksError = finishTracks(movie)) return tracksError;
 
   if (reading.nextTrackId) movie.header.nextTrackId = *reading.nextTrackId;
   settleTrackIds(movie);

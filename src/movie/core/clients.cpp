@@ -4,6 +4,7 @@
 #include <lumenfold/movies.h>
 #include <lumenfold/resources.h>
 
+#include <limits>
 #include <mutex>
 
 #include "frame/hooks.h"
@@ -99,11 +100,13 @@ void unregisterClient() {
 
 void disposeClientsInRange(Word low, Word high, std::uint8_t phase) {
   if (!layer) return;
+  constexpr std::uintptr_t everything = 0xFFFFFFFF;  // of those who think in 32-bit addresses
+  auto end = static_cast<std::uintptr_t>(high);
+  if (end == everything) end = std::numeric_limits<std::uintptr_t>::max();
   std::vector<MovieClient*> within;
   for (const auto& client : layer->clients) {
     const auto address = reinterpret_cast<std::uintptr_t>(client.get());
-    if (address > static_cast<std::uintptr_t>(low) && address < static_cast<std::uintptr_t>(high))
-      within.push_back(client.get());
+    if (address > static_cast<std::uintptr_t>(low) && address < end) within.push_back(client.get());
   }
   for (MovieClient* client : within) disposeClient(client, phase);
 }

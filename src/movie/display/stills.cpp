@@ -82,6 +82,15 @@ void showPoster(MovieRecord& movie) {
 
 // ---- Pictures ----------------------------------------------------------------------------------
 
+/// A picture shows any time of the movie, also one that its play segment leaves out.
+template <typename Ask>
+Region regardlessOfSegment(MovieRecord& movie, Ask ask) {
+  const PlaySegment segment = std::exchange(movie.segment, {});
+  Region region(ask());
+  movie.segment = segment;
+  return region;
+}
+
 void closePort(MoviePictureCapture& capture) {
   ReleaseColorDrawingPort(&capture.port);
   setThreadCurrentPort(capture.savedPort);
@@ -121,7 +130,8 @@ bool beginCapture(MoviePictureCapture* capture, Movie given, TimeValue time) {
     return false;
   }
   MovieRecord& movie = **given;
-  const Region shown(MovieGetSegmentDisplayRegion(given, time, 0));
+  const Region shown =
+      regardlessOfSegment(movie, [=] { return MovieGetSegmentDisplayRegion(given, time, 0); });
   const bool began = beginRecording(*capture, movie, shown ? boxOf(shown) : currentBox(movie));
   if (began && shown) SetPortClipRegion(shown);
   rebuildDrawingList(movie);
@@ -202,7 +212,8 @@ RecordedPicture** posterPicture(MovieRecord& movie) {
 
 RecordedPicture** enabledTrackPicture(TrackRecord& track, TimeValue time) {
   MovieRecord& movie = movieOf(track);
-  const Rectangle bounds = boxOf(Region(TrackGetSegmentDisplayRegion(track.self, time, 0)));
+  const Rectangle bounds = boxOf(regardlessOfSegment(
+      movie, [&] { return TrackGetSegmentDisplayRegion(track.self, time, 0); }));
   MoviePictureCapture capture;
   if (!beginRecording(capture, movie, bounds)) return nullptr;
   rebuildDrawingList(movie);

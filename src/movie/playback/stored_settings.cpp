@@ -121,7 +121,9 @@ void rescaleOwnTimes(MovieRecord& movie, TimeScale scale) {
 
 ErrorCode setTimeScale(MovieRecord& movie, TimeScale scale) {
   const TimeScale old = movie.header.timeScale;
-  if (scale == old) return noError;
+  const bool isSettled =
+      std::ranges::none_of(movie.tracks, [=](Track track) { return scaleOfEdits(**track) != old; });
+  if (scale == old && isSettled) return noError;
   if (scale <= 0) return parameterError;
   for (const Track track : movie.tracks)
     if (!fitsScale(**track, scale)) return invalidDurationError;

@@ -526,6 +526,8 @@ TEST_F(Display, PicturesShowAnotherTimeAndLeaveThePortAlone) {
   EXPECT_EQ(drawn(both, {0, 1, 2, 9}), ".rrgggggg...");
   EXPECT_EQ(drawn(last, {0, 0, 2, 6}), "gggggg......");
   EXPECT_EQ(drawn(alone, {0, 0, 2, 6}), "gggggg......");
+  MovieSetPlaySegment(movie, 400, 100);
+  EXPECT_EQ(drawn(MovieGetPictureAtTime(movie, 0), {0, 0, 2, 4}), "rrrr........");
 }
 
 TEST_F(Display, ThePosterHasItsOwnTracksTimeAndBox) {

@@ -161,6 +161,20 @@ TEST_F(StoredForm, AFileMadeByHandShowsAllItsMedia) {
   EXPECT_EQ(TrackGetEditRateAtTime(track(), 0), 2 * fixedOne);  // the track is too short for it
 }
 
+TEST_F(StoredForm, TracksAreCountedInTheirOwnScaleOrTheMoviesWhereverThatLies) {
+  const std::string whole = atom("trak", trackHeader(1, 90) + videoMedia(3, 8));
+  ASSERT_EQ(open(atom("moov", whole + movieHeader(90, 300))), 0);
+  EXPECT_EQ(TrackGetDuration(track()), 90);
+  EXPECT_EQ(TrackGetEditRateAtTime(track(), 0), fixedOne);
+
+  std::string header = trackHeader(1, 90);
+  header.replace(24, 4, longs({300}));
+  const std::string edits = atom("edts", atom("elst", longs({0, 1, 90, 0, fixedOne})));
+  ASSERT_EQ(open(atom("moov", movieHeader(180) + atom("trak", header + edits + videoMedia(3, 8)))),
+            0);
+  EXPECT_EQ(TrackGetDuration(track()), 180);
+}
+
 TEST_F(StoredForm, DamageIsTold) {
   const auto withTrack = [](const std::string& more) {
     return movieHeader() + atom("trak", trackHeader(1) + more);
