@@ -7,6 +7,7 @@
 #include "controller/input/input.h"
 #include "controller/placing.h"
 #include "controller/tracks/palettes.h"
+#include "frame/math/rescaling.h"
 
 namespace lumenfold::controller {
 namespace {
@@ -55,7 +56,21 @@ Span segmentOf(Movie movie) {
   return segment.start < 0 ? noSegment : segment;
 }
 
+/// With a new time scale, the movie has converted the segment that it was lent.
+void followTimeScale(Controller& c) {
+  const TimeScale scale = c.movie ? MovieGetTimeScale(c.movie) : 0;
+  const TimeScale before = std::exchange(c.timeScale, scale);
+  if (!c.playback.lentSegment || before == scale) return;
+  for (Span* span : {&*c.playback.lentSegment, &c.playback.ownSegment}) {
+    if (*span == noSegment) continue;
+    const auto end = toTimeValue(rescale(span->end(), before, scale));
+    span->start = toTimeValue(rescale(span->start, before, scale));
+    span->duration = end - span->start;
+  }
+}
+
 void giveSegmentBack(Controller& c) {
+  followTimeScale(c);
   const Span own = c.playback.ownSegment;
   if (segmentOf(c.movie) != own) MovieSetPlaySegment(c.movie, own.start, own.duration);
   c.playback.lentSegment.reset();
@@ -212,7 +227,7 @@ bool anyTrackHas(Movie movie, FourCharacterCode characteristic) {
 }
 
 void readMovieFacts(Controller& c) {
-  c.timeScale = c.movie ? MovieGetTimeScale(c.movie) : 0;
+  followTimeScale(c);
   c.duration = c.movie ? MovieGetDuration(c.movie) : 0;
   c.hasSound = std::ranges::any_of(tracksOf(c.movie), [](Track track) {
     return TrackIsEnabled(track) && hasCharacteristic(track, audibleCharacteristic);

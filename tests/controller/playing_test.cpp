@@ -108,6 +108,15 @@ TEST_F(Player, PlaysOnlyTheSelection) {
   act(action::play, 0);
   goTo(1000);
   EXPECT_EQ(time(), 1000);
+
+  act(action::play, atPreferredRate);
+  MovieSetTimeScale(movie, 1200);
+  MovieControllerMovieChanged(controller, movie);
+  act(action::play, 0);
+  act(action::setPlaySelection, false);
+  TimeValue start = 0, duration = 0;
+  MovieGetPlaySegment(movie, &start, &duration);
+  EXPECT_EQ(start, -1) << "the movie plays whole again";
 }
 
 TEST_F(Player, PlayingEveryFrameSkipsNoneWhenTheClockJumps) {
