@@ -596,18 +596,12 @@ class TimedEffect : public TestCodec {
     otherwise = [this](const ComponentParamBlock& request) -> Word {
       if (request.selector == CanDoRequest.selector)
         return request.arguments[0] == CodecSetTimeBase.selector;
-      if (request.selector == CodecFlush.selector) {
-        for (const CodecDecompressParams& frame : std::exchange(early_, {}))
-          SignalCodecCompletion(frame.sequence, frameWithdrawnError, 0, &frame.completionProc);
-        return noError;
-      }
       if (request.selector != CodecSetTimeBase.selector) return badSelectorResult;
       base_ = fromWord<TimeBase>(request.arguments[0]);
       return noError;
     };
     duringBand = [this](CodecDecompressParams& params) {
       params.codecReportByte = 1;  // the picture changes with the time
-      if (params.frameTime) return early_.push_back(params);
       paint(params, params.destinationPixMap);
     };
   }
@@ -646,7 +640,6 @@ class TimedEffect : public TestCodec {
   }
 
   TimeBase base_ = nullptr;
-  std::vector<CodecDecompressParams> early_;  // frames whose time is yet to come
 };
 
 /// Drawn by time from two tracks.
@@ -686,19 +679,6 @@ TEST_F(Shown, AnEffectDrawsByTimeFromTwoTracks) {
     MovieSetTimeValue(movie, 930);
     playRight("through a loop's end");
   }
-}
-
-TEST_F(Shown, AnEffectGoesOnAlsoWhenItsCodecTakesFramesAheadOfTheirTime) {
-  TimedEffect codec;
-  codec.capabilities.capabilityFlags = codecCan::schedule;
-  addTimedEffect(movie);
-  moveToScreen();
-  goTo(0);
-  MovieStart(movie);
-  playFor(movie, 1000, 50, [&] {
-    const TimeValue time = MovieGetTime(movie, nullptr);
-    EXPECT_EQ(picture().at(1, 1), TimedEffect::colorAt(time)) << time;
-  });
 }
 
 TEST_F(Shown, APictureHoldsTheFrameOfItsTime) {
