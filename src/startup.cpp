@@ -6,6 +6,7 @@
 #include <lumenfold/startup.h>
 
 #include <algorithm>
+#include <atomic>
 #include <iterator>
 #include <mutex>
 #include <string_view>
@@ -25,6 +26,7 @@
 #include "imagecompression/manager.h"
 #include "movie/core/clients.h"
 #include "movie/preferences/preferences.h"
+#include "platform/system/system.h"
 #include "sound/manager.h"
 #include "storage/files/forks.h"
 #include "storage/resources/resource_files.h"
@@ -142,12 +144,21 @@ static_assert(std::all_of(std::begin(stopSteps), std::end(stopSteps), [](const S
 constinit std::recursive_mutex startupMutex;
 std::int32_t startCount = 0;
 std::size_t stepsRun = 0;
+constinit std::atomic<std::uint32_t> startedIn{0};  // this process
 
 void stopWhatRuns() {
   for (const StopStep& step : stopSteps)
     if (stepOf(step.manager) < stepsRun) step.stop();
   stepsRun = 0;
   startCount = 0;
+  startedIn = 0;
+}
+
+/// Such a child has neither the library's threads nor the say over what its parent has open, and a
+/// lock that another thread held is never given back there.
+bool isForkedFromStarted() {
+  const std::uint32_t process = startedIn;
+  return process != 0 && process != platform::GetCurrentProcessId();
 }
 
 std::int16_t libraryInitialize(std::int32_t flags) {
@@ -157,6 +168,7 @@ std::int16_t libraryInitialize(std::int32_t flags) {
     return 0;
   }
   stopWhatRuns();  // an earlier start that only partly worked
+  startedIn = platform::GetCurrentProcessId();
   drawThroughGdiOnly = (flags & startWithoutDirectScreenAccess) != 0;
   bool partly = false;
   for (const StartStep& step : startSteps) {
@@ -173,6 +185,7 @@ std::int16_t libraryInitialize(std::int32_t flags) {
 }
 
 std::int32_t libraryTerminate() {
+  if (isForkedFromStarted()) return 0;
   const std::lock_guard lock(startupMutex);
   if (startCount > 1) return --startCount;
   stopWhatRuns();

@@ -14,7 +14,8 @@ inline constexpr std::int32_t startWithoutDirectScreenAccess = 2;
 /// all the same), or the drawing layer's error.
 inline constexpr Operation<0x1d, 8, std::int16_t(std::int32_t flags)> LibraryInitialize;
 
-/// Answers how many starts are left open; the last one stops the library.
+/// Answers how many starts are left open; the last one stops the library. In a child forked while
+/// the library runs it does nothing: threads, files and unsaved changes are the parent's.
 inline constexpr Operation<0x1d, 9, std::int32_t()> LibraryTerminate;
 
 /// Procedures that run once when an exception that nobody takes ends the start-up thread.

@@ -44,11 +44,13 @@ void WorkerThread::stopAll() {
 }
 
 ErrorCode WorkerThread::start(Work work, platform::ClockFollower::Turn turn) {
-  [[maybe_unused]] static const bool stopsAtExit = (platform::atProcessExit(stopAll), true);
+  static constinit std::atomic<std::uint32_t> stopsAtExitOf{0};
+  const std::uint32_t process = platform::GetCurrentProcessId();
+  if (stopsAtExitOf.exchange(process) != process) platform::atProcessExit(stopAll);
   const std::lock_guard lock(mutex_);
   if (direction_) return 0;
   const auto direction = std::make_shared<Direction>();
-  direction->process_ = platform::GetCurrentProcessId();
+  direction->process_ = process;
   std::promise<void> follows;
   const std::future<void> following = follows.get_future();
   try {

@@ -6,6 +6,8 @@
 namespace lumenfold::platform {
 
 /// The routines run in the reverse order of these calls, on the thread that ends the process.
+/// A forked child runs none of its parent's: it doesn't have the threads that they stop, and a lock
+/// that one of those held stays locked there.
 void atProcessExit(void (*routine)());
 
 }  // namespace lumenfold::platform
