@@ -97,7 +97,8 @@ void takeRecord(Settings& settings, FourCharacterCode code, ByteSpan data) {
 void setState(Settings& settings, const std::optional<Bytes>& block) {
   settings.sound = {};
   if (!block) {
-    settings.allowedFormats = settings.compressorSettings = std::nullopt;
+    settings.allowedFormats.reset();
+    settings.compressorSettings.reset();
     return;
   }
   for (ByteSpan rest = *block; rest.size() >= recordHeaderSize;) {

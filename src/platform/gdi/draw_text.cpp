@@ -64,8 +64,9 @@ std::vector<Line> breakLines(Text text, std::uint32_t format, int width, TextFon
 class ClipTo {
  public:
   ClipTo(ContextObject& context, const RECT& area) : context_(context), before_(context.clip) {
-    const Region inside(area);
-    set(before_ ? Region::combine(*before_, inside, RGN_AND) : inside);
+    Region inside(area);
+    if (before_) inside = Region::combine(*before_, inside, RGN_AND);
+    set(std::move(inside));
   }
   ~ClipTo() { set(std::move(before_)); }
 
