@@ -227,19 +227,14 @@ constexpr int toleranceAt(int depth) { return depth <= 8 ? 100 : depth == 16 ? 2
 class InAWorld : public testing::TestWithParam<std::tuple<FourCharacterCode, Circumstances>> {
  protected:
   InAWorld() {
-    if (!circumstances.inBands) return;
-    if (!little) little.emplace(8'000'000);
-    scarce.emplace(8'000);
+    if (circumstances.inBands) scarce.emplace(8'000);
   }
-  static void TearDownTestSuite() { little.reset(); }
 
   const FourCharacterCode format = std::get<0>(GetParam());
   const Circumstances& circumstances = std::get<1>(GetParam());
   const plain::World world{format, field};
   const int depth = world.pixels().depth;
   const std::function<TestImage()> look = [this] { return imageOf(world); };
-  /// To use up all memory takes long, so that most of it stays in use between the tests.
-  static inline std::optional<ScarceMemory> little;
   std::optional<ScarceMemory> scarce;
 };
 
@@ -284,15 +279,12 @@ INSTANTIATE_TEST_SUITE_P(Indexed, InAWorld,
                                                           pixelFormat::grey4, pixelFormat::grey8),
                                           testing::Values(asUsual, finely, roughlyUnderAMatte)),
                          nameOfWorld);
-const auto directFormats =
-    testing::Values(16, pixelFormat::little565, 24, pixelFormat::bgr24, 32, pixelFormat::bgra);
-INSTANTIATE_TEST_SUITE_P(Direct, InAWorld,
-                         testing::Combine(directFormats,
-                                          testing::Values(asUsual, finely, roughlyUnderAMatte)),
-                         nameOfWorld);
-INSTANTIATE_TEST_SUITE_P(InBands, InAWorld,
-                         testing::Combine(directFormats, testing::Values(underAMatteInBands)),
-                         nameOfWorld);
+INSTANTIATE_TEST_SUITE_P(
+    Direct, InAWorld,
+    testing::Combine(testing::Values(16, pixelFormat::little565, 24, pixelFormat::bgr24, 32,
+                                     pixelFormat::bgra),
+                     testing::Values(asUsual, finely, roughlyUnderAMatte, underAMatteInBands)),
+    nameOfWorld);
 
 TEST(AlphaImages, MayBeEnlargedBeyondTheLargestBuffer) {
   const plain::World world(32, field);
