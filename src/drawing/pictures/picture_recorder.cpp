@@ -15,6 +15,7 @@
 #include "drawing/ports/ports.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
+#include "frame/owned_handle.h"
 
 namespace lumenfold {
 
@@ -42,17 +43,24 @@ void stopRecording(PictureRecorder& recorder, ErrorCode error) {
   ResizeHandle(asHandle(recorder.picture), headerSize);
 }
 
+/// Half as much again, so that a long recording is seldom copied; where memory is short, little.
+ErrorCode makeRoom(PictureRecorder& recorder, std::int64_t end) {
+  constexpr std::int64_t least = 512;
+  const Handle picture = asHandle(recorder.picture);
+  ErrorCode error = setHandleLength(picture, end + std::max(end / 2, least));
+  if (error) error = setHandleLength(picture, end + least);
+  if (!error) recorder.room = GetHandleLength(picture);
+  return error;
+}
+
 void standardPutPictureData(const void* source, std::int16_t count) {
-  constexpr std::int32_t growth = 512;
   PictureRecorder* const recorder = openRecorder();
   if (!recorder || recorder->length == 0 || count <= 0) return;
-  const std::int32_t start = recorder->length, end = start + count;
-  if (end >= recorder->room) {
-    ResizeHandle(asHandle(recorder->picture), end + growth);
-    if (const ErrorCode error = GetMemoryErrorWord()) return stopRecording(*recorder, error);
-    recorder->room = end + growth;
-  }
-  recorder->length = end;
+  const std::int32_t start = recorder->length;
+  const std::int64_t end = std::int64_t{start} + count;
+  if (end >= recorder->room)
+    if (const ErrorCode error = makeRoom(*recorder, end)) return stopRecording(*recorder, error);
+  recorder->length = static_cast<std::int32_t>(end);
   std::uint8_t* const picture = bytesOfPicture(*recorder);
   storeBigEndian(picture, static_cast<std::uint16_t>(end));
   std::memcpy(picture + start, source, static_cast<std::size_t>(count));
