@@ -99,8 +99,8 @@ struct BooleanMode {
   Operand a = Operand::none;
 };
 
-// Black is 0 in direct pixels and in the colours that indices show, and 1 in pixels of one bit. The
-// two copying modes (0 and 4) have no operator of their own for one-bit sources.
+// Black is 0 in direct pixels and in the colours that indices show, and all ones in indices
+// themselves. The two copying modes (0 and 4) have no operator of their own for one-bit sources.
 constexpr BooleanMode colorModes[8] = {
     {nullptr, nullptr, combineRow<twoColors>, Operand::foreground},
     {combineRow<both>, combineRow<fillWhereClear>, combineRow<bitsWhereClear>, Operand::foreground},
@@ -136,28 +136,26 @@ U32 colorOfIndex(U32 index, int depthShift, int colorBits) {
 
 void chooseBooleanMode(const EngineContext& context, const SourceTraits& source, int colorBits,
                        TransferOperator& chosen) {
-  const int mode = context.mode & 7;
-  const bool copies = (mode & 3) == 0;
+  const int mode = context.mode & 7, depthShift = context.dstMap.depthShift;
+  const bool copies = (mode & 3) == 0, indexed = context.dstMap.isIndexed();
+  const bool showsColors = indexed && !source.oneBit;
+  // An inverted copy has black and white as the indices show them.
+  const bool colorizes =
+      (context.colorize && (copies || !source.oneBit)) || (showsColors && mode == notSourceCopy);
   // Indices between black and white mean nothing bit by bit: what they show is combined. Exclusive
   // or keeps to the bits, so that a second one takes it back.
-  const bool showsColors = context.dstMap.isIndexed() && !source.oneBit;
-  const bool combinesColors = showsColors && mode % 2 != 0 && context.dstMap.depthShift > 0;
-  const bool onBits = context.dstMap.isIndexed() && !combinesColors;
-  const BooleanMode& row = (onBits ? bitModes : colorModes)[mode];
-  chosen.combine = context.colorize && (copies || !source.oneBit) ? row.colorized
-                   : source.oneBit                                ? row.oneBit
-                                                                  : row.plain;
+  const bool onColors = showsColors && (copies ? colorizes : mode % 2 != 0 && depthShift > 0);
+  const BooleanMode& row = (indexed && !onColors ? bitModes : colorModes)[mode];
+  chosen.combine = colorizes ? row.colorized : source.oneBit ? row.oneBit : row.plain;
   Constants& k = chosen.constants;
   k.a = context.forePixels;
   k.b = context.backPixels;
   if (row.a == Operand::background) std::swap(k.a, k.b);
-  const bool mixesColors = showsColors && copies && chosen.combine;
-  if (!combinesColors && !mixesColors) return;
+  if (!onColors) return;
   chosen.unit = WorkingUnit::colors;
-  if (combinesColors) chosen.operandIndex = k.a & ((1u << (1 << context.dstMap.depthShift)) - 1);
-  k.a = colorOfIndex(k.a, context.dstMap.depthShift, colorBits);
-  k.b = colorOfIndex(k.b, context.dstMap.depthShift, colorBits);
-  if (mixesColors) std::swap(k.a, k.b);  // black is 0 among colours
+  if (!copies) chosen.operandIndex = k.a & ((1u << (1 << depthShift)) - 1);
+  k.a = colorOfIndex(k.a, depthShift, colorBits);
+  k.b = colorOfIndex(k.b, depthShift, colorBits);
 }
 
 void chooseArithmeticMode(const EngineContext& context, const SourceTraits& source, int colorBits,
