@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 #include <lumenfold/platform/controls.h>
 #include <lumenfold/platform/gdi.h>
+#include <lumenfold/platform/menus.h>
+
+#include <set>
 
 #include "support/desktop_user.h"
 
@@ -137,6 +140,26 @@ TEST_F(Controls, TextsAreCutAndPastedByKeys) {
   work();
   desktop::holdClipboard(false);
   EXPECT_EQ(textOf(line), "name town");
+}
+
+TEST_F(Controls, TheCaretBlinksOnWhileAMenuIsOpenAndAfterIt) {
+  const HWND line = add("EDIT", "", 0, {0, 0, 60, 20});
+  const HMENU menu = CreatePopupMenu();
+  AppendMenuA(menu, MF_STRING, 1, "Item");
+  SetFocus(line);
+  std::set<std::vector<std::uint32_t>> looks;
+  const auto watch = [&] {
+    for (int i = 0; i < 8; ++i)
+      user.wait(200).then([&] { looks.insert(desktop::picture().pixels); });
+  };
+  watch();
+  user.key(VK_ESCAPE);
+  TrackPopupMenu(menu, TPM_NONOTIFY | TPM_RETURNCMD, 100, 100, 0, line, nullptr);
+  EXPECT_EQ(std::exchange(looks, {}).size(), 2u);
+  watch();
+  work();
+  EXPECT_EQ(looks.size(), 2u);
+  DestroyMenu(menu);
 }
 
 TEST_F(Controls, ScrollBarsAndArrowsOnlyTell) {

@@ -82,7 +82,6 @@ void Control::notify(std::uint16_t code) const {
 }
 
 bool followMouse(HWND window, POINT start, const std::function<void(POINT, bool)>& follow) {
-  constexpr std::uintptr_t repeatTimer = 0xFFFE;
   constexpr std::uint32_t firstPause = 400, laterPause = 50;
   const InputGrab grab(window);
   SetTimer(window, repeatTimer, firstPause, nullptr);

@@ -3,13 +3,13 @@
 #include <lumenfold/platform/clipboard.h>
 
 #include "platform/user/controls/control.h"
+#include "platform/user/messages/queues.h"
 
 namespace lumenfold::platform {
 namespace {
 
 constexpr int margin = 2;
 constexpr std::size_t longestText = 30000;
-constexpr std::uintptr_t caretTimer = 0xFFFD;
 constexpr std::uint32_t caretPause = 530;
 
 constexpr bool isBreak(char c) { return c == '\r' || c == '\n'; }

@@ -148,7 +148,7 @@ class MenuTracker {
  public:
   MenuTracker(HWND owner, const OpenMenu& first) : grab_(owner), open_{first} {}
   ~MenuTracker() {
-    KillTimer(grab_.window(), scrollTimer);
+    KillTimer(grab_.window(), menuScrollTimer);
     keepOpen(0);
   }
   MenuTracker(const MenuTracker&) = delete;
@@ -158,7 +158,7 @@ class MenuTracker {
     while (!done_) {
       const std::optional<MSG> message = grab_.next();
       if (!message) break;
-      if (message->message == WM_TIMER && message->wParam == scrollTimer)
+      if (message->message == WM_TIMER && message->wParam == menuScrollTimer)
         scrollUnderMouse();
       else if (!grab_.dispatchUnlessInput(*message))
         obey(*message);
@@ -202,8 +202,6 @@ class MenuTracker {
   }
 
  private:
-  static constexpr std::uintptr_t scrollTimer = 0xFFFD;
-
   struct Spot {
     std::size_t level;
     int item;
@@ -275,9 +273,9 @@ class MenuTracker {
     const Side side = menu ? stripAt(menu->area(), mouse_.x) : Side::none;
     scrolls_ = side != Side::none && menu->scroll(side);
     if (scrolls_)
-      SetTimer(grab_.window(), scrollTimer, pause, nullptr);
+      SetTimer(grab_.window(), menuScrollTimer, pause, nullptr);
     else
-      KillTimer(grab_.window(), scrollTimer);
+      KillTimer(grab_.window(), menuScrollTimer);
   }
   static void scrollToSelected(const OpenMenu& menu) {
     const auto isHiddenAt = [&menu](Side side) {

@@ -19,6 +19,9 @@ struct Timer {
   TIMERPROC procedure;
 };
 
+/// The system's own timers on any window, with ids that clients hardly take.
+enum SystemTimer : std::uintptr_t { menuScrollTimer = 0xFFFC, caretTimer, repeatTimer };
+
 struct ThreadQueue {
   std::deque<MSG> posted;
   std::optional<std::int32_t> exitCode;
