@@ -51,7 +51,7 @@ class Question final : public ModalWindow {
 }  // namespace
 
 ModalWindow::ModalWindow(HWND owner, const char* title, SIZE clientSize)
-    : owner_(withWindow(owner, [](WindowObject& w) { return topLevelOf(w).hwnd(); })) {
+    : owner_(topLevelWindow(owner)) {
   static const PredefinedClass modalWindows({.lpfnWndProc = procedure,
                                              .hCursor = LoadCursorA(nullptr, IDC_ARROW),
                                              .hbrBackground = systemColorBrush(COLOR_BTNFACE),

@@ -186,7 +186,7 @@ Bar ListBox::barOf(bool vertical) const {
   if (vertical != hasColumns())
     return {area, vertical, 0, lastTopLine(), topLine_, linesInView(), isEnabled()};
   const int columns = std::max(client().right / columnWidth_, 1);
-  return {area, vertical, 0, vertical ? 0 : lastLeftColumn(), leftColumn_, columns, isEnabled()};
+  return {area, vertical, 0, lastLeftColumn(), leftColumn_, columns, isEnabled()};
 }
 
 void ListBox::drawBars() const {
@@ -197,15 +197,16 @@ bool ListBox::trackBarAt(POINT point) {
   const LRESULT part =
       withWindow(window(), [point](WindowObject& w) { return hitTestFrame(w, point); });
   if (part != HTVSCROLL && part != HTHSCROLL) return false;
-  const bool byLines = (part == HTVSCROLL) != hasColumns();
-  const auto scroll = [this, byLines, part](std::uint16_t code, int position) {
-    const Bar bar = barOf(part == HTVSCROLL);
+  const bool vertical = part == HTVSCROLL;
+  const auto shown = [&] { return barOf(vertical); };
+  const auto scroll = [&](std::uint16_t code, int position) {
+    if (code == SB_ENDSCROLL) return;
+    const Bar bar = shown();
     const int page = std::max(bar.page - 1, 1), steps[] = {-1, 1, -page, page};
     const int wanted = code <= SB_PAGEDOWN ? bar.position + steps[code] : position;
-    if (code != SB_ENDSCROLL) byLines ? scrollToLine(wanted) : scrollToColumn(wanted);
+    vertical != hasColumns() ? scrollToLine(wanted) : scrollToColumn(wanted);
   };
-  trackBar(
-      window(), point, [&] { return barOf(part == HTVSCROLL); }, scroll);
+  trackBar(window(), point, shown, scroll);
   return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/system/locale.h"
 #include "platform/user/menus/menu_state.h"
 #include "platform/user/messages/queues.h"
 #include "platform/user/windows/frames.h"
@@ -71,13 +72,9 @@ HWND showPopUp(HMENU menu, POINT corner) {
   return window;
 }
 
-/// Of code page 1252, where the letters with accents lie like the others.
-constexpr char smallLetter(char letter) {
-  const auto code = static_cast<std::uint8_t>(letter);
-  constexpr std::uint8_t multiplication = 0xD7;
-  const bool isCapital =
-      (code >= 'A' && code <= 'Z') || (code >= 0xC0 && code <= 0xDE && code != multiplication);
-  return static_cast<char>(isCapital ? code + 'a' - 'A' : code);
+char smallLetter(char letter) {
+  CharLowerBuffA(&letter, 1);
+  return letter;
 }
 
 /// The letter behind the & in lower case, or 0.

@@ -99,7 +99,7 @@ void announceMouse(const UserDeed& deed, const Routed& routed) {
   const HWND window = routed.message.hwnd;
   const LPARAM partAndMessage =
       MAKELONG(routed.part, static_cast<std::int32_t>(routed.message.message));
-  const HWND top = withWindow(window, [](WindowObject& w) { return topLevelOf(w).hwnd(); });
+  const HWND top = topLevelWindow(window);
   if (deed.down && top != GetActiveWindow() &&
       SendMessageA(window, WM_MOUSEACTIVATE, reinterpret_cast<WPARAM>(top), partAndMessage) !=
           MA_NOACTIVATE) {
@@ -174,18 +174,21 @@ bool GetKeyboardState(std::uint8_t* keys) {
   return true;
 }
 
+static std::bitset<256> keysDown(const std::uint8_t* state) {
+  std::bitset<256> down;
+  for (std::size_t i = 0; i < down.size(); ++i) down[i] = state[i] & keyIsDown;
+  return down;
+}
+
 bool SetKeyboardState(const std::uint8_t* keys) {
   const auto lock = lockGdi();
-  std::bitset<256>& known = ownQueue()->keys;
-  for (std::size_t i = 0; i < known.size(); ++i) known[i] = keys[i] & keyIsDown;
+  ownQueue()->keys = keysDown(keys);
   return true;
 }
 
 std::int32_t ToAscii(std::uint32_t key, std::uint32_t, const std::uint8_t* keys, std::uint16_t* out,
                      std::uint32_t) {
-  std::bitset<256> down;
-  for (std::size_t i = 0; i < down.size(); ++i) down[i] = keys[i] & keyIsDown;
-  *out = static_cast<std::uint8_t>(characterOfKey(static_cast<int>(key), down));
+  *out = static_cast<std::uint8_t>(characterOfKey(static_cast<int>(key), keysDown(keys)));
   return *out != 0;
 }
 

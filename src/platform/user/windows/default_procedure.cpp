@@ -15,10 +15,6 @@ HWND parentOfChild(HWND window) {
   });
 }
 
-HWND topLevelWindow(HWND window) {
-  return withWindow(window, [](WindowObject& w) { return topLevelOf(w).hwnd(); });
-}
-
 bool eraseBackground(HWND window, HDC context) {
   const auto brush = reinterpret_cast<HBRUSH>(GetClassLongA(window, GCL_HBRBACKGROUND));
   RECT client{};

@@ -118,6 +118,9 @@ void exposeInWindow(WindowObject& window, const Region& area);
 
 // ---- Without the lock
 
+/// The window itself, or the one that it lies in.
+HWND topLevelWindow(HWND window);
+
 /// Frames and erases what has been exposed of the calling thread's windows.
 void settleExposures();
 

@@ -26,6 +26,10 @@ WindowObject& topLevelOf(WindowObject& window) {
   return window.parent && !window.isTopLevel() ? topLevelOf(*window.parent) : window;
 }
 
+HWND topLevelWindow(HWND window) {
+  return withWindow(window, [](WindowObject& w) { return topLevelOf(w).hwnd(); });
+}
+
 bool isWithin(const WindowObject* window, const WindowObject& ancestor) {
   while (window && window != &ancestor) window = window->parent;
   return window != nullptr;
