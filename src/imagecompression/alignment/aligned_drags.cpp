@@ -50,7 +50,7 @@ class Outline {
     RestorePenSettings(&pen_);
     const WaitScope waits;
     DelayTicks(ticks, nullptr);
-    const bool held = IsMouseButtonDown();
+    const bool held = isMouseStillHeld();
     if (hasPort()) takePen();
     return held && hasPort();
   }

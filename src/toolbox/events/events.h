@@ -30,7 +30,7 @@ std::uint16_t modifiersOfTakenKey();
 PointVH mouseInPort();
 
 /// For tracking loops: whether the button is still down. First the others have their turn, and may
-/// dispose of what the loop works on.
+/// dispose of what the loop works on. Its port stays the current one, unless that is closed.
 bool isMouseStillHeld();
 
 /// With the time, the mouse and the modifier keys as they are now.

@@ -6,6 +6,7 @@
 #include "drawing/geometry/rectangles.h"
 #include "drawing/ports/ports.h"
 #include "frame/operations.h"
+#include "frame/threads/current_port_scope.h"
 #include "frame/threads/library_lock.h"
 #include "toolbox/events/events.h"
 #include "toolbox/menus/native_menus.h"
@@ -252,6 +253,7 @@ const OperationList translationOperations{operations};
 }  // namespace
 
 bool isMouseStillHeld() {
+  const CurrentPortScope loopsPort;
   const WaitScope waits;
   YieldTimeSlice();
   return IsMouseButtonDown();

@@ -86,7 +86,7 @@ class FollowedText {
   bool isHeldAfter(std::uint32_t pause) const {
     const WaitScope waits;
     platform::sleepOnClock(pause);
-    return IsMouseButtonDown() && isOpen();
+    return isMouseStillHeld() && isOpen();
   }
 
  private:
@@ -99,8 +99,7 @@ class FollowedText {
 void followMouse(const FollowedText& followed, int tracked, bool byWords) {
   constexpr std::uint32_t pause = 10;  // milliseconds; also the pace of scrolling
   scrollToMouse(OpenText(followed.handle()));
-  if (!IsMouseButtonDown() || !followed.isOpen()) return;
-  do {
+  for (std::uint32_t rest = 0; followed.isHeldAfter(rest); rest = pause) {
     const OpenText edit(followed.handle());
     const int offset = offsetOfPoint(edit, mouseInPort());
     if (offset != edit->lastClickOffset) edit->lastClickOffset = -1;
@@ -108,7 +107,7 @@ void followMouse(const FollowedText& followed, int tracked, bool byWords) {
     if (std::exchange(tracked, offset) == offset) continue;
     hideCaret(edit);  // somebody may have let it blink
     extendTo(edit, clickedRange(edit, offset, byWords));
-  } while (followed.isHeldAfter(pause));
+  }
 }
 
 /// Answers where the click was.

@@ -111,6 +111,26 @@ class Application : public testing::Test {
     EXPECT_EQ(opened, (Paths{second, second}));
   }
 
+  /// Meanwhile a timer draws elsewhere, and leaves that port current.
+  void selectText(const TestWindow& window) {
+    SetCurrentPort(window);
+    constexpr lumenfold::Rectangle place{0, 0, 60, 200};
+    constexpr std::string_view words = "Many words";
+    const TextEditHandle edit = TextEditNew(&place, &place);
+    TextEditSetText(words.data(), words.size(), edit);
+    SetTimer(window.native(), 1, 20, [](HWND, std::uint32_t, std::uintptr_t, std::uint32_t) {
+      SetCurrentPort(GetDesktopPort(nullptr));
+    });
+    user.press(pointIn(window, {5, 0})).wait(500).moveTo(pointIn(window, {5, 190})).release();
+    user.handleEvents([&](const ToolboxEvent& event) {
+      if (event.what == mouseDownEvent) TextEditClick({5, 0}, false, edit);
+    });
+    KillTimer(window.native(), 1);
+    EXPECT_EQ((*edit)->selectionEnd, words.size());
+    DestroyHandle(TextEditGetTextHandle(edit));
+    TextEditDispose(edit);
+  }
+
   DesktopUser user;
   TemporaryFolder folder;
   HWND frame = nullptr;
@@ -130,6 +150,7 @@ TEST_F(Application, LivesFromItsFrameToItsLastWindow) {
   EXPECT_EQ(GetMenuItemCount(GetMenu(first.native())), 3);
   chooseFromMenus(first);
   receiveDocuments(second);
+  selectText(second);
 
   SizeWindowRecord(second, 130, 10, true);  // the bar takes two rows
   EXPECT_EQ(second->portRect, (lumenfold::Rectangle{0, 0, 10, 130}));
