@@ -189,6 +189,23 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
     });
   };
 
+  // A client's procedure waits, inside the call that takes its messages.
+  static bool hasWaited = false;
+  static const auto waitInside = [] {
+    DelayTicks(60 * minute, nullptr);
+    hasWaited = true;
+  };
+  const auto takeEventsUntilItHasWaited = [] {
+    for (ToolboxEvent event; !std::exchange(hasWaited, false);)
+      EventGetNext(eventMask::all, &event);
+  };
+  const auto letTimeGoBy = again([] { platform::putClockForward(1000 * minute); });
+  const auto makeButton = [](ToolboxWindow* owner) {
+    constexpr Rectangle place{10, 10, 40, 150};
+    return ControlCreate(owner, &place, CountedString(), true, 0, 0, 1,
+                         controlDefinition::pushButton, 0);
+  };
+
   const TestHandle noItems(std::string(2, '\xFF'));
   constexpr Rectangle place{300, 300, 400, 500};
   ToolboxDialog* const dialog = DialogCreate(nullptr, &place, CountedString("Wait"), false,
@@ -209,6 +226,39 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
        [] { EventPostPlain(keyDownEvent, 'A'); }},
       {"DelayTicks", [] { DelayTicks(60 * minute, nullptr); },
        [] { platform::putClockForward(1000 * minute); }},
+      {"what a key starts that a button has no use for",
+       untilDone([=, owner = static_cast<ToolboxWindow*>(window)] {
+         using namespace platform;
+         const ControlHandle button = makeButton(owner);
+         const HWND native = GetNativeWindowHandle(owner);
+         SetFocus(GetWindow(native, GW_CHILD));
+         static WNDPROC before;
+         before = fromWord<WNDPROC>(GetWindowLongA(native, GWL_WNDPROC));
+         const WNDPROC waitAtKey = [](HWND to, std::uint32_t message, WPARAM key, LPARAM data) {
+           if (message == WM_KEYDOWN) waitInside();
+           return CallWindowProcA(before, to, message, key, data);
+         };
+         SetWindowLongA(native, GWL_WNDPROC, toWord(waitAtKey));
+         desktop::pressKey('A');
+         desktop::releaseKey('A');
+         takeEventsUntilItHasWaited();
+         SetWindowLongA(native, GWL_WNDPROC, toWord(before));
+         ControlDispose(button);
+       }),
+       letTimeGoBy},
+      {"what the button of a modeless dialog starts", untilDone([=] {
+         const ControlHandle button = makeButton(dialog);
+         ShowWindowRecord(dialog);
+         DialogSetEventFilter(dialog, [](ToolboxEvent* event, ToolboxDialog*, std::int16_t) {
+           if (event->what == mouseDownEvent) waitInside();
+         });
+         press(pointIn(dialog, {20, 20}));
+         desktop::releaseMouse();
+         takeEventsUntilItHasWaited();
+         HideWindowRecord(dialog);
+         ControlDispose(button);
+       }),
+       letTimeGoBy},
       {"a held title bar", untilDone([=, caption = window.caption()] { hold(caption); }), release},
       {"a selection in an edit text", holdControl(controlDefinition::editText), release},
       {"a held slider", holdControl(controlDefinition::levelSlider), release},

@@ -6,6 +6,7 @@
 
 #include "drawing/geometry/rectangles.h"
 #include "frame/operations.h"
+#include "frame/threads/library_lock.h"
 #include "toolbox/controls/control_manager.h"
 #include "toolbox/dialogs/dialogs.h"
 #include "toolbox/dialogs/modal_states.h"
@@ -133,6 +134,7 @@ void DialogReportControlHit(ToolboxWindow* window, ControlHandle control, std::i
   ToolboxEvent event = eventOfHit(dialog, item, part);
   if (where) event.where = *where;
   if (part == hitPart::editing) dialog->currentEditItem = static_cast<std::int16_t>(item - 1);
+  const WaitScope waits;  // it may run a dialog of its own
   filter(&event, dialog, item);
 }
 

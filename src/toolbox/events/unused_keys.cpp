@@ -62,6 +62,7 @@ LRESULT passOnUnusedKey(std::int32_t code, WPARAM key, LPARAM keyData) {
   const bool opensMenus = keyData & keyWithAlt && GetKeyState(VK_CONTROL) >= 0;
   if (code < 0 || !window || opensMenus || isModifier(key) || controlUses(focus, key))
     return CallNextHookEx(keyboardHook, code, key, keyData);
+  const WaitScope waits;  // as for any message that is dispatched
   const MSG message{window, keyData & keyGoesUp ? WM_KEYUP : WM_KEYDOWN, key, keyData};
   TranslateMessage(&message);
   DispatchMessageA(&message);
