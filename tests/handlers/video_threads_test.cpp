@@ -681,6 +681,61 @@ TEST_F(Shown, AnEffectDrawsByTimeFromTwoTracks) {
   }
 }
 
+/// Paints the time, too, but on the base decompressor, which keeps frames until theirs has come.
+struct QueuingEffect {
+  static constexpr FourCharacterCode type = "keep"_4cc;
+
+  static void registerCodec() {
+    using Table =
+        ComponentSelectorTable<QueuingEffect, 0x10000, Answers<CodecGetInfo, &QueuingEffect::info>,
+                               Answers<CodecSetTimeBase, &QueuingEffect::setTimeBase>,
+                               Answers<ExamineBandRequest, &QueuingEffect::examine>,
+                               Accepts<ReportBandNeeds>, Answers<StartBand, &QueuingEffect::start>,
+                               Answers<DecodeBand, &QueuingEffect::decode>, Accepts<FinishBand>>;
+    const ComponentDescription kind{decompressorType, type};
+    RegisterComponentEntry(&kind, Table::answer, registerGlobally, nullptr, nullptr, nullptr);
+  }
+  static std::uint8_t blueAt(TimeValue time) { return time / 10; }
+
+  std::int32_t open(InstanceReference self) { return TargetRequest(delegate, self); }
+  std::int32_t info(CodecInfoRecord*) { return noError; }
+  std::int32_t setTimeBase(TimeBase given) {
+    base = given;
+    return noError;
+  }
+  std::int32_t examine(CodecDecompressParams* params) {
+    params->capabilities->wantedPixelSize = 32;
+    return noError;
+  }
+  std::int32_t start(CodecDecompressParams* params, BandDecodeRecord*, std::int32_t) {
+    params->codecReportByte = 1;
+    return noError;
+  }
+  std::int32_t decode(BandDecodeRecord* band) {
+    band->destinationAddress[band->rowBytes + 7] = blueAt(TimeBaseGetTime(base, 600, nullptr));
+    return noError;
+  }
+
+  TimeBase base = nullptr;
+  OwnedInstance delegate{OpenFirstMatchingInstance(decompressorType, baseDecompressorSubtype)};
+};
+
+TEST_F(Shown, AnEffectGoesOnWhileItsNextFrameWaits) {
+  QueuingEffect::registerCodec();
+  addTrack(movie, videoMediaType, 600, width, height, [](Media media) {
+    ImageDescription description = describeVideo({.width = width, .height = height});
+    description.codecType = QueuingEffect::type;
+    for (int i = 0; i < 2; ++i) addSamples(media, description, "effect", 1200);
+  });
+  moveToScreen();
+  goTo(0);
+  MovieStart(movie);
+  playFor(movie, 3000, 50, [&] {
+    const TimeValue time = MovieGetTime(movie, nullptr);
+    EXPECT_EQ(picture().at(1, 1) & 0xFF, QueuingEffect::blueAt(time)) << time;
+  });
+}
+
 TEST_F(Shown, APictureHoldsTheFrameOfItsTime) {
   const Film film(runLength);
   film.addTo(movie);
