@@ -6,6 +6,8 @@
 
 #include "blit/engine_context.h"
 #include "blit/pixels/pixel_values.h"
+#include "blit/rows/transfer_colors.h"
+#include "drawing/colors/colors.h"
 
 namespace lumenfold {
 
@@ -47,5 +49,17 @@ SourceTraits sourceTraitsOf(const EngineContext& context);
 
 /// For the prepared mode and colours of a context.
 TransferOperator chooseTransferOperator(const EngineContext& context, const SourceTraits& source);
+
+/// The key colour of a transparent copy has to become the index that direct pixels of it become:
+/// `convert` is what a source pixel passes.
+template <typename Convert>
+void convertKeyColor(const EngineContext& context, TransferOperator& chosen, Convert convert) {
+  if (withoutDither(context.mode) != transparentMode || !context.dstMap.isIndexed() ||
+      context.srcMap.isIndexed() || context.deviceHasSearch)
+    return;
+  std::uint32_t& key = chosen.constants.background;
+  key = packColor(context.backRGB, context.srcMap.depthShift == 4 ? 16 : 32);
+  convert(&key);
+}
 
 }  // namespace lumenfold

@@ -156,10 +156,16 @@ void drawDithered(const EngineContext& context, const StretchTables& tables,
 }
 
 void drawScaled(const EngineContext& context, Combining combining, StretchTables& tables,
-                const TransferOperator& chosen) {
+                TransferOperator chosen) {
   const bool colors = combining == Combining::colors;
-  ScaledRows rows(context, combining, colors ? toColors(context, tables) : PixelConversion{},
-                  colors ? fromColors(context, chosen) : fromIndices(context, chosen, tables));
+  const PixelConversion read = colors ? toColors(context, tables) : PixelConversion{};
+  const PixelConversion write =
+      colors ? fromColors(context, chosen) : fromIndices(context, chosen, tables);
+  convertKeyColor(context, chosen, [&](std::uint32_t* pixel) {
+    read(pixel, 1);
+    write(pixel, 1);
+  });
+  ScaledRows rows(context, combining, read, write);
   StretchedRows source(context, rows);
   RowPainter painter(context, source, chosen,
                      toIndices(inverseLookup(currentDevice())).steps.front());

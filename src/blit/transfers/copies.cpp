@@ -5,7 +5,6 @@
 #include "blit/pixels/source_reader.h"
 #include "blit/rows/row_pipeline.h"
 #include "blit/rows/transfer_colors.h"
-#include "drawing/colors/colors.h"
 #include "drawing/ports/devices.h"
 
 namespace lumenfold {
@@ -146,13 +145,7 @@ void convertRows(EngineContext& context) {
     lookup.table = translation.data();
   } else {
     convert = directConversion(context, chosen, lookup);
-    // The key colour has to become the index that its pixels become.
-    if (withoutDither(context.mode) == transparentMode && context.dstMap.isIndexed() &&
-        !context.deviceHasSearch) {
-      std::uint32_t& key = chosen.constants.background;
-      key = packColor(context.backRGB, context.srcMap.depthShift == 4 ? 16 : 32);
-      convert(lookup, &key, 1);
-    }
+    convertKeyColor(context, chosen, [&](std::uint32_t* pixel) { convert(lookup, pixel, 1); });
   }
   ConvertedRows source(context, convert, lookup);
   RowPainter painter(context, source, chosen);

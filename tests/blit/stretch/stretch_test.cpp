@@ -440,6 +440,35 @@ TEST(StretchedCopies, AgreeWithPlainScalingThenCopying) {
   }
 }
 
+TEST(StretchedCopies, LeaveOutTheKeyColorOnFewColors) {
+  std::mt19937 random(12);
+  constexpr Rectangle bounds{0, 0, 4, 4}, smaller{1, 1, 3, 3}, larger{0, 0, 8, 8};
+  for (const FourCharacterCode format : {16, 32}) {
+    const World source(format, bounds);
+    for (const FourCharacterCode few : {2, 4, 8, 34, 36, 40}) {
+      const World world(few);
+      world.pixels().fill(random);
+      for (int round = 0; round < 200; ++round) {
+        const auto level = [&] { return static_cast<std::uint16_t>((random() & 0xFF) * 0x101); };
+        const RGBTriple key{level(), level(), level()};
+        SetCurrentPortAndDevice(source.port(), nullptr);
+        SetBackgroundRGB(&key);
+        EraseRectangle(&bounds);
+        SetCurrentPortAndDevice(world.port(), nullptr);
+        SetBackgroundRGB(&key);
+        for (const Rectangle& to : {bounds, smaller, larger})
+          ASSERT_TRUE(drawsAs(
+              world, [](int, int, std::uint32_t old) { return old; },
+              [&] {
+                TransferBits(&source.port()->bitmap, &world.port()->bitmap, &bounds, &to,
+                             transparentMode, nullptr);
+              }))
+              << format << " into " << few;
+      }
+    }
+  }
+}
+
 TEST(StretchedCopies, TakeMasksOfAnySize) {
   std::mt19937 random(12);
   constexpr Rectangle bounds{0, 0, 20, 60}, maskBounds{-4, 3, 30, 50};
