@@ -180,4 +180,11 @@ TEST_F(Events, TellWhenTheUserTurnsToAnotherProgramAndBack) {
     EXPECT_EQ(seen[0].message, focused ? applicationResumed : applicationSuspended);
     EXPECT_EQ(GetActiveWindow(), focused ? active : nullptr);
   }
+  // A short return may go unnoticed.
+  const std::vector<bool> turns[] = {{false}, {true, false}, {true}};
+  for (const std::vector<bool>& unseen : turns) {
+    for (const bool focused : unseen) desktop::setFocused(focused);
+    user.events(eventMask::application);
+  }
+  EXPECT_EQ(GetActiveWindow(), active);
 }

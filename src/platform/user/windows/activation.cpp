@@ -96,7 +96,7 @@ void deactivateApplication() {
 }
 
 void leaveApplication() {
-  exchange(&Attention::left, GetActiveWindow());
+  if (const HWND active = GetActiveWindow()) exchange(&Attention::left, active);
   deactivateApplication();
 }
 
