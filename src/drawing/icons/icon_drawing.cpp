@@ -92,8 +92,7 @@ class IconDrawing {
   void copy(const BitmapRecord& bitmap, std::int16_t mode) {
     TransferBits(&bitmap, &port_.bitmap, &bitmap.bounds, &icon_.destination, mode, nullptr);
   }
-  /// The mask in the background colour, then the image. The mask doesn't use sourceClear: pictures
-  /// keep all copies in direct colours, and with those the mode gives other pixels.
+  /// The mask in the background colour, then the image.
   void drawThrough(const BitmapRecord& mask, const BitmapRecord& image) {
     RGBTriple fore, back;
     GetForegroundRGB(&fore);
