@@ -71,7 +71,7 @@ ErrorCode loadEntryPoint(const char* path, const char* name, LoadedCode& out) {
 std::string codePathOf(const ComponentRecord& component) {
   if (component.fileIndex < 0) return {};
   const FileSpec& file = manager.files[static_cast<std::size_t>(component.fileIndex)].fileSpec;
-  const FileSpec own(platform::GetModuleFileNameA(platform::libraryModule()));
+  static const FileSpec own(platform::GetModuleFileNameA(platform::libraryModule()));
   return equalsIgnoringCase(file.path(), own.path()) ? std::string() : std::string(file.path());
 }
 
