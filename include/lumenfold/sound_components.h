@@ -82,6 +82,7 @@ inline constexpr std::uint32_t mixInAnyLengths = 0x80;  // a lone source passes 
 inline constexpr std::uint16_t fullSoundVolume = 0x100;
 
 /// What a source of a mixer plays. It stays its sender's, and in place until it is complete.
+/// Closing the mixer or output device completes nothing: stop its sources first.
 struct SourceBufferRequest {
   /// Runs on the thread that pulls the chain.
   using Routine = bool (*)(SourceBufferRequest** request);

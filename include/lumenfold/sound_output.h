@@ -20,7 +20,8 @@ inline constexpr Operation<0x25, 18, ErrorCode(std::uint16_t word)> SetSoundGlob
 /// No sound until the library starts again.
 inline constexpr Operation<0x25, 55, ErrorCode()> DisposeSoundGlobals;
 
-/// Records that are kept from run to run, by type and name. The handle stays the caller's.
+/// Records that are kept from run to run, or until the library stops where their file can't be
+/// written, by type and name. The handle stays the caller's.
 inline constexpr Operation<0x25, 32,
                            ErrorCode(FourCharacterCode type, ConstCountedText name, Handle data)>
     SetSoundPreference;

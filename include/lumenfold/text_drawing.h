@@ -8,9 +8,9 @@ namespace lumenfold {
 
 // The current port's settings
 
-/// A font menu lists native names, and nothing turns those into numbers: 0 is "System" (as is any
-/// other number than these), 1 "MS Sans Serif", 20 "Liberation Serif", 21 "Liberation Sans", 22
-/// "Liberation Mono" and 23 "Liberation Sans Narrow".
+/// A font menu lists native names, and nothing turns those into numbers: 0 is "System", 1 "MS Sans
+/// Serif", 20 "Liberation Serif", 21 "Liberation Sans", 22 "Liberation Mono", 23 "Liberation Sans
+/// Narrow". A number that no font has draws as 0.
 inline constexpr Operation<0x1f, 1, void(std::int16_t number)> SetPortTextFont;
 
 enum TextFace : std::uint8_t { boldFace = 1, italicFace = 2, underlineFace = 4 };
