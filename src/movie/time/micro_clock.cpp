@@ -92,15 +92,18 @@ void serviceThreadHasCome(Word argument) {
 std::optional<std::int64_t> dueTime(const Alarm& alarm, const Schedule& schedule) {
   TimeLock lock;
   const SharedTimeBase base = findTimeBase(lock, alarm.base);
-  const FixedPoint rate = base ? effectiveRate(lock, base) : 0;
+  if (!base) return std::nullopt;
+  readTime(lock, base);  // first: it may turn the time base round
+  const FixedPoint rate = effectiveRate(lock, base);
+  const bool forward = rate > 0;
   if (rate == 0) return std::nullopt;
   if (alarm.kind == callbackAtTime) {
-    if (!(schedule.flags & (rate > 0 ? whenGoingForward : whenGoingBackward))) return std::nullopt;
-    return clockTimeOf(lock, base,
-                       toOwnTime(lock, base, {schedule.value, schedule.scale, nullptr}));
+    if (!(schedule.flags & (forward ? whenGoingForward : whenGoingBackward))) return std::nullopt;
+    return clockTimeOf(*base, toOwnTime(lock, base, {schedule.value, schedule.scale, nullptr}),
+                       forward);
   }
-  if (!(schedule.flags & (rate > 0 ? whenStopIsReached : whenStartIsReached))) return std::nullopt;
-  return clockTimeOf(lock, base, rate > 0 ? base->stop : base->start);
+  if (!(schedule.flags & (forward ? whenStopIsReached : whenStartIsReached))) return std::nullopt;
+  return clockTimeOf(*base, forward ? base->stop : base->start, forward);
 }
 
 void setTimer(Alarm& alarm) {

@@ -246,14 +246,11 @@ FixedPoint effectiveRate(TimeLock& lock, const SharedTimeBase& base) {
   return clock ? multiplyFixed(rate, clockRate(lock, *clock)) : rate;
 }
 
-std::optional<std::int64_t> clockTimeOf(TimeLock& lock, const SharedTimeBase& base,
-                                        std::int64_t time) {
-  const std::int64_t now = readTime(lock, base);  // first: it may turn the time base round
-  const FixedPoint rate = effectiveRate(lock, base);
-  const std::shared_ptr<ClockUse> clock = rootOf(*base).clock;
-  if (rate == 0 || !clock) return std::nullopt;
-  if (rate > 0 ? time < now : time > now) return clock->reading.value;
-  return firstClockTimeOf(*base, time, rate > 0);
+std::optional<std::int64_t> clockTimeOf(TimeBaseRecord& base, std::int64_t time, bool forward) {
+  const std::shared_ptr<ClockUse> clock = rootOf(base).clock;
+  if (!clock) return std::nullopt;
+  if (forward ? time < base.time : time > base.time) return clock->reading.value;
+  return firstClockTimeOf(base, time, forward);
 }
 
 std::int64_t millisecondsUntil(TimeLock& lock, const SharedTimeBase& base, std::int64_t clockTime) {

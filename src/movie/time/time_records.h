@@ -129,9 +129,9 @@ std::int32_t refresh(TimeLock&, const SharedTimeBase& base, std::int64_t* unheld
 std::int64_t readTime(TimeLock&, const SharedTimeBase& base);
 void setTime(TimeLock&, const SharedTimeBase& base, std::int64_t time);
 FixedPoint effectiveRate(TimeLock&, const SharedTimeBase& base);
-/// What the clock of a time base shows when that gets to a time, or has passed it already. None
-/// when it never gets there as it runs now.
-std::optional<std::int64_t> clockTimeOf(TimeLock&, const SharedTimeBase& base, std::int64_t time);
+/// What the clock of a time base shows when that gets to a time, or had passed it already when it
+/// was read last. None when it never gets there as it runs now.
+std::optional<std::int64_t> clockTimeOf(TimeBaseRecord& base, std::int64_t time, bool forward);
 /// Until the clock shows a time, rounded up; 0 from then on.
 std::int64_t millisecondsUntil(TimeLock&, const SharedTimeBase& base, std::int64_t clockTime);
 
