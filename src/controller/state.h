@@ -94,7 +94,7 @@ enum class EditKind : std::int16_t {
 struct Editing {
   bool enabled = false;
   std::uint32_t modifiers = 0;  // for the next edit
-  bool namedInMenu = false;     // which the menu has told already: they stay as they are
+  bool namedInMenu = false;     // the menu's texts have told what they do: they stay
   std::unique_ptr<MovieEditSnapshotRecord*, DisposedBy<MovieDisposeEditSnapshot>> snapshot;
   EditKind last = EditKind::none;
   bool undone = false;

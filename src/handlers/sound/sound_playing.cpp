@@ -330,7 +330,6 @@ std::int32_t SoundHandler::setEnabled(bool enabled) {
   return error;
 }
 
-// What is queued from the changed time on is no longer the track's sound.
 std::int32_t SoundHandler::setDataRef(std::int16_t index, Handle reference,
                                       FourCharacterCode type) {
   playList_.clear(false);  // it has bytes of the old data
@@ -338,6 +337,7 @@ std::int32_t SoundHandler::setDataRef(std::int16_t index, Handle reference,
   return MediaHandlerSetDataRef(delegate, index, reference, type);
 }
 
+// What is queued from the changed time on is no longer the track's sound.
 std::int32_t SoundHandler::editsChanged(TimeValue time, TimeValue duration) {
   const std::int32_t error = MediaHandlerEditsChanged(delegate, time, duration);
   if (cursor_ && (!forward_ || cursor_->wrapped || time < cursor_->position)) stop();

@@ -89,23 +89,25 @@ std::int32_t VideoHandler::queueNextFrame(bool forward) {
   const TrackEdit& edit = cursor.edit;
   const TimeValue time = forward ? cursor.time : cursor.time - 1;
   SampleTiming timing;
-  SyncState sync;
   if (const std::int32_t error = SampleTableTimeToSample(delegate, edit.mediaTimeAt(time), &timing))
     return error;
-  if (const std::int32_t error = findSyncState(delegate, timing.sample, sync)) return error;
-
-  QueuedFrame frame = {.sample = timing.sample, .isSync = sync.isSync, .wrapped = cursor.wrapped};
   const FrameTimes times = timesOf(timing, edit, time);
-  frame.start = times.start;
-  frame.end = times.end;
-  frame.displayStart = times.displayStart;
-  const std::int32_t before =
-      queue_.empty() ? std::max(currentSample_, heldSample_) : queue_.back().sample;
-  const TimeValue next = forward ? frame.end : frame.start;
-  if (isMissed(frame.sample)) {
-    cursor_ = {edit, next, cursor.wrapped, cursor.afterGap};
+  const TimeValue next = forward ? times.end : times.start;
+  if (isMissed(timing.sample)) {
+    cursor_->time = next;
     return noError;
   }
+
+  SyncState sync;
+  if (const std::int32_t error = findSyncState(delegate, timing.sample, sync)) return error;
+  QueuedFrame frame = {.sample = timing.sample,
+                       .start = times.start,
+                       .end = times.end,
+                       .displayStart = times.displayStart,
+                       .isSync = sync.isSync,
+                       .wrapped = cursor.wrapped};
+  const std::int32_t before =
+      queue_.empty() ? std::max(currentSample_, heldSample_) : queue_.back().sample;
   const bool follows = forward && before == frame.sample - 1;
   frame.needsIdle = cursor.afterGap || (!sync.isSync && !follows);
 

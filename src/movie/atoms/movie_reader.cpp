@@ -164,17 +164,15 @@ ErrorCode readTrack(AtomReaderCursor* cursor, MovieRecord& movie) {
   const Track made = TrackRecordNew(movie.self);
   if (!made) return memoryFullError;
   TrackRecord& track = **made;
-  const ErrorCode error =
-      parseChildren(cursor, {child<readTrackHeader>("tkhd"_4cc, exactlyOnce, track),
-                             child<readTrackClip>("clip"_4cc, atomOnce, track),
-                             child<readMatte>("matt"_4cc, atomOnce, track),
-                             child<readEdits>("edts"_4cc, atomOnce, track),
-                             child<readMedia>("mdia"_4cc, atomOnce, track),
-                             child<readReferences>("tref"_4cc, atomOnce, track),
-                             child<readLoadSettings>("load"_4cc, atomOnce, track),
-                             child<readUserData<TrackRecord>>("udta"_4cc, atomOnce, track),
-                             child<readIntoHandle>("sloc"_4cc, atomOnce, track.attachedHandle)});
-  return error;
+  return parseChildren(cursor, {child<readTrackHeader>("tkhd"_4cc, exactlyOnce, track),
+                                child<readTrackClip>("clip"_4cc, atomOnce, track),
+                                child<readMatte>("matt"_4cc, atomOnce, track),
+                                child<readEdits>("edts"_4cc, atomOnce, track),
+                                child<readMedia>("mdia"_4cc, atomOnce, track),
+                                child<readReferences>("tref"_4cc, atomOnce, track),
+                                child<readLoadSettings>("load"_4cc, atomOnce, track),
+                                child<readUserData<TrackRecord>>("udta"_4cc, atomOnce, track),
+                                child<readIntoHandle>("sloc"_4cc, atomOnce, track.attachedHandle)});
 }
 
 /// Once the movie's own header is known, wherever it lies: its time scale counts.
