@@ -214,7 +214,7 @@ std::int32_t preflightCompress(Codec& codec, CodecCompressParams* request) {
   return codec.encoder ? noError : memoryFullError;
 }
 
-SourcePixels sourcePixelsOf(const PixelMap& map) {
+ArgbPixels argbPixelsOf(const PixelMap& map) {
   const PixelArea area = boundedPixelsOf(map);
   return {area.base, area.rowBytes, area.width, area.height};
 }
@@ -237,8 +237,8 @@ StripProgress progressOf(const ProgressProcRecord& client) {
 
 FrameTask taskOf(const CodecCompressParams& request) {
   const ImageDescription image = **request.description;
-  return {.source = sourcePixelsOf(request.sourcePixMap),
-          .previous = sourcePixelsOf(request.previousPixMap),
+  return {.source = argbPixelsOf(request.sourcePixMap),
+          .previous = argbPixelsOf(request.previousPixMap),
           .width = codedSize(image.width),
           .height = codedSize(image.height),
           .inter = request.temporalQuality != 0,

@@ -26,7 +26,7 @@ struct StripProgress {
 };
 
 struct FrameTask {
-  SourcePixels source, previous;
+  ArgbPixels source, previous;
   int width, height;   // whole blocks, at least one
   bool inter = false;  // builds on the frame before; blocks are skipped if `previous` is given
   int quality = 512;   // sets the frame's size where there is no data rate

@@ -58,7 +58,7 @@ Vector YuvPlanes::vectorAt(int column, int row) const {
 
 YuvPlanes YuvPlanes::halved() const { return {halvedPlane(y), halvedPlane(u), halvedPlane(v)}; }
 
-YuvPlanes planesOf(const SourcePixels& source, int top, int width, int height) {
+YuvPlanes planesOf(const ArgbPixels& source, int top, int width, int height) {
   Plane luminances(width, height), us(width, height), vs(width, height);
   for (int row = 0; row < height; ++row) {
     const std::uint8_t* pixel =

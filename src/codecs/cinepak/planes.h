@@ -9,7 +9,7 @@
 namespace lumenfold::cinepak {
 
 /// Pixels of alpha, red, green and blue. The last column and row go on for ever.
-struct SourcePixels {
+struct ArgbPixels {
   const std::uint8_t* base = nullptr;
   std::ptrdiff_t rowBytes = 0;
   int width = 0, height = 0;
@@ -37,7 +37,7 @@ struct YuvPlanes {
 };
 
 /// Rows from `top` on. Width and height are whole blocks.
-YuvPlanes planesOf(const SourcePixels& source, int top, int width, int height);
+YuvPlanes planesOf(const ArgbPixels& source, int top, int width, int height);
 
 // Blocks are named by their column and row.
 

@@ -15,7 +15,7 @@ struct Qualities {
 enum class BlockCoding : std::uint8_t { skipped, v1, v4 };
 
 struct StripTask {
-  SourcePixels source, previous;  // blocks are skipped only when there is a previous frame
+  ArgbPixels source, previous;  // blocks are skipped only when there is a previous frame
   int top, width, height;
   int budget;      // bytes
   int entryBytes;  // 4 without chroma, 6 with

@@ -64,7 +64,8 @@ constexpr bool isWiderThanBuffers(std::int64_t width) {
 }
 
 /// Pixels are blended one to one, so that an upright image gets its size before. The uncompressed
-/// codec draws it into the buffer just as it would into the destination.
+/// codec draws it into the buffer just as it would into the destination. Its type tells, for the
+/// codec of component video has the same abilities, and scales the whole image in another way.
 bool isDrawnBeforeBlending(const Frame& frame) {
   const Sequence& sequence = frame.sequence;
   const bool uncompressed =

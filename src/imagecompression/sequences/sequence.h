@@ -104,7 +104,6 @@ struct BufferShape {
   friend bool operator==(const BufferShape&, const BufferShape&) = default;
 };
 
-/// What a decompressor decodes into, or a compressor's source is converted into.
 /// A matte in black and white, at the size at which it shows.
 struct DitheredMatte {
   struct Source {
@@ -119,6 +118,7 @@ struct DitheredMatte {
   OwnedWorld bits;
 };
 
+/// What a decompressor decodes into, or a compressor's source is converted into.
 struct IntermediateBuffer {
   DrawingPort* world = nullptr;
   InstanceReference maker = 0;  // the codec that disposes of it, if any
