@@ -12,6 +12,7 @@
 #include <lumenfold/controls.h>
 #include <lumenfold/dialogs.h>
 #include <lumenfold/file_dialogs.h>
+#include <lumenfold/lists.h>
 #include <lumenfold/movie_display.h>
 #include <lumenfold/movie_exchange.h>
 #include <lumenfold/offscreen.h>
@@ -257,6 +258,21 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
          takeEventsUntilItHasWaited();
          HideWindowRecord(dialog);
          ControlDispose(button);
+       }),
+       letTimeGoBy},
+      {"what a click in a list starts", untilDone([=, owner = static_cast<ToolboxWindow*>(window)] {
+         constexpr Rectangle view{10, 10, 90, 250}, twoRows{0, 0, 2, 1};
+         const ListHandle list =
+             ListCreate(&view, &twoRows, {}, textCells, owner, true, false, false, false);
+         ListSetNotifyProc(
+             [](ListHandle, FourCharacterCode notice, void*) {
+               if (notice == listNotice::selectionChanged) waitInside();
+             },
+             list);
+         press(pointIn(owner, {20, 20}));
+         desktop::releaseMouse();
+         takeEventsUntilItHasWaited();
+         ListDispose(list);
        }),
        letTimeGoBy},
       {"a held title bar", untilDone([=, caption = window.caption()] { hold(caption); }), release},

@@ -149,6 +149,10 @@ class ListComponent {
     const WindowPortScope port((*list_)->window);
     procedure(list_, notice, parameter);
   }
+  void notifyOfClick(bool isDouble) const {
+    const WaitScope waits;  // the client may run a dialog
+    notify(isDouble ? listNotice::doubleClick : listNotice::selectionChanged);
+  }
   bool clientWantsOneRow() const {
     std::int32_t extending = eventModifier::shift;
     notify(listNotice::beforeClick, &extending);
@@ -171,7 +175,7 @@ class ListComponent {
     }
     if (m.number == WM_COMMAND && (code == LBN_SELCHANGE || code == LBN_DBLCLK)) {
       readSelection();
-      notify(code == LBN_DBLCLK ? listNotice::doubleClick : listNotice::selectionChanged);
+      notifyOfClick(code == LBN_DBLCLK);
     }
     passOnChildCreation(m);
     return {};
@@ -299,7 +303,7 @@ class ListComponent {
     (*list_)->lastClick = cell;
     if (hadOne && before.v != row) redrawRow(before.v, list_);
     redrawRow(cell.v, list_);
-    notify(m.number == WM_LBUTTONDOWN ? listNotice::selectionChanged : listNotice::doubleClick);
+    notifyOfClick(m.number == WM_LBUTTONDBLCLK);
     return 0;
   }
 
