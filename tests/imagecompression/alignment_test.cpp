@@ -57,11 +57,15 @@ TEST_F(Alignment, MovesAndDragsWindows) {
   EXPECT_EQ(window.client().left, 100);
 
   constexpr Rectangle screen{0, 0, 480, 640};
+  // The client's procedure leaves another port current.
+  const AlignmentProcRecord drawing{
+      [](Rectangle*, Word port) { SetCurrentPort(fromWord<DrawingPort*>(port)); },
+      toWord(static_cast<DrawingPort*>(window))};
   const auto dragTo = [&](platform::POINT to, const Rectangle& bounds) {
     user.drag({150, 150}, to);
     user.handleEvents([&](const ToolboxEvent& event) {
       if (event.what == mouseDownEvent)
-        DragAlignedWindow(window, {150, 150}, &bounds, nullptr, nullptr);
+        DragAlignedWindow(window, {150, 150}, &bounds, nullptr, &drawing);
     });
     return std::pair<int, int>(window.client().left, window.client().top);
   };

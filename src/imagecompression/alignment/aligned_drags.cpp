@@ -123,7 +123,10 @@ struct Drag {
     }
     Rectangle place = offset(aligned, axis == dragVertically ? distance.h : mouse.h - start.h,
                              axis == dragHorizontally ? distance.v : mouse.v - start.v);
-    if (!isCommandKeyHeld()) AlignScreenRect(&place, client);
+    if (!isCommandKeyHeld()) {
+      const CurrentPortScope outlinesPort;  // the client's procedures may draw elsewhere
+      AlignScreenRect(&place, client);
+    }
     const PointVH now{static_cast<std::int16_t>(place.top - aligned.top),
                       static_cast<std::int16_t>(place.left - aligned.left)};
     outline.move(now.h - distance.h, now.v - distance.v);
@@ -138,6 +141,7 @@ PointVH dragAlignedGrayRegion(ScanRegion** region, PointVH start, const Rectangl
   Drag drag{start, axis, *aligned, client, DragLimits(*limit, *slop), Outline(region)};
   do {
     drag.follow(mouseInPort());
+    const CurrentPortScope outlinesPort;
     if (action) action();
     if (globals().dialogStep) globals().dialogStep();
   } while (drag.outline.isHeldAfter(ticksPerStep));
