@@ -8,6 +8,7 @@
 
 #include <lumenfold/image_types.h>
 #include <lumenfold/matrix.h>
+#include <lumenfold/os_utilities.h>
 #include <lumenfold/pixel_maps.h>
 
 namespace lumenfold {
@@ -142,6 +143,24 @@ struct CodecCompressParams {
   SecondarySource* sources;
   Word transcoderValue;
   std::int32_t bufferWidth, bufferHeight;
+};
+
+// ---- Images that other tracks send -------------------------------------------------------------
+
+struct InputImage {
+  std::int32_t descriptionIndex;
+  Handle description;
+  const void* data;
+  std::int32_t size;
+};
+
+/// While a movie plays, the frames of a source may come ahead of their time. Its `sourceData` is
+/// null then, and its `sourceInput` a QueueHeader* with these, the earliest first.
+struct QueuedInputImage : QueueElement {
+  InputImage image;
+  std::int32_t useCount;     // the codec's; the frame stays until it is 0
+  TimeValue time, duration;  // movie time
+  CodecCompletionProc completion;
 };
 
 // ---- Requests ----------------------------------------------------------------------------------

@@ -190,7 +190,7 @@ struct SecondarySource {
                               Word);
   SecondarySource* sourceDataRefcon;
   std::int32_t sourceDataSize;
-  void* sourceInput;
+  void* sourceInput;  // from another track: see QueuedInputImage
 };
 
 /// Is told that a codec takes back memory that it has lent.

@@ -7,7 +7,6 @@
 
 #include "handlers/media_tools.h"
 #include "handlers/video/frame_queue.h"
-#include "handlers/video/image_inputs.h"
 #include "support/coded_films.h"
 #include "support/jpeg_streams.h"
 #include "support/run_length_extension.h"

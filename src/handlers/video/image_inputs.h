@@ -2,8 +2,8 @@
 // for a codec that combines them: one image at a time, or a queue of them with their times.
 #pragma once
 
+#include <lumenfold/image_codecs.h>
 #include <lumenfold/image_sequences.h>
-#include <lumenfold/os_utilities.h>
 #include <lumenfold/sample_descriptions.h>
 
 #include <array>
@@ -22,21 +22,6 @@ inline ImageDescription** asImage(Handle description) {
 inline Rectangle imageBoundsOf(Handle description) {
   return {0, 0, (*asImage(description))->height, (*asImage(description))->width};
 }
-
-struct InputImage {
-  std::int32_t descriptionIndex;
-  Handle description;
-  const void* data;
-  std::int32_t size;
-};
-
-/// An element of the queue that a codec finds as its source's input.
-struct QueuedInputImage : QueueElement {
-  InputImage image;
-  std::int32_t useCount;     // the codec's
-  TimeValue time, duration;  // movie time
-  CodecCompletionProc completion;
-};
 
 class ImageInput {
  public:
