@@ -11,7 +11,6 @@
 #include "movie/core/record_operations.h"
 #include "storage/files/file_errors.h"
 #include "storage/files/forks.h"
-#include "storage/files/open_forks.h"
 
 namespace lumenfold {
 
@@ -183,7 +182,7 @@ ErrorCode finishWriting(MovieFileEntry& entry) {
 
 ErrorCode closeFile(FileReference file) {
   if (file == 0) return noError;
-  std::unique_lock lock(openMovieFiles.mutex);
+  const std::lock_guard lock(openMovieFiles.mutex);
   MovieFileEntry* entry = openMovieFiles.find(file);
   if (!entry) return movieFileNotOpenError;
   MovieFork& fork = entry->data.has(file) ? entry->data : entry->resources;
@@ -193,10 +192,7 @@ ErrorCode closeFile(FileReference file) {
     CloseResourceFile(file);
   } else if (open.uses == 1) {
     if (&open == &fork.writing) error = finishWriting(*entry);
-    // Closing waits for a read under way, whose completion may start the next one.
-    lock.unlock();
     CloseFileRef(file);
-    lock.lock();
   }
   --open.uses;
   removeIfUnused(*entry);

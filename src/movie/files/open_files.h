@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "storage/files/locked_file.h"
+#include "storage/files/open_forks.h"
 
 namespace lumenfold {
 
@@ -49,7 +50,7 @@ struct MovieFileEntry {
 /// Client threads come here under the library lock, scheduled reads without it. The mutex guards
 /// the list and its entries; it is not held while a completion routine runs.
 struct OpenMovieFiles {
-  std::recursive_mutex mutex;
+  TransferMutex mutex;
   std::list<MovieFileEntry> entries;  // the newest first
   FileReference locked = 0;           // by a MovieFileLock
 
@@ -69,7 +70,7 @@ class MovieFileLock {
   ErrorCode error() const { return error_; }
 
  private:
-  const std::lock_guard<std::recursive_mutex> entries_{openMovieFiles.mutex};
+  const std::lock_guard<TransferMutex> entries_{openMovieFiles.mutex};
   const FileReference before_ = openMovieFiles.locked;
   std::optional<LockedFile> file_;
   ErrorCode error_ = noError;

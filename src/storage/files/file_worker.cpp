@@ -88,11 +88,22 @@ void work(WorkerThread::Direction& direction) {
 
 }  // namespace
 
+/// For a completion routine: whoever has what it waits for may be waiting for the next transfer in
+/// the queue.
+template <typename Attempt>
+static void performJobsUntil(Attempt succeeds) {
+  while (!succeeds())
+    if (!jobs.performNext()) std::this_thread::yield();
+}
+
 void waitUntilIdle(OpenFork& open) {
   if (!isWorker) return open.idle.acquire();
-  // A completion routine waits for an open whose transfer may be the next one in the queue.
-  while (!open.idle.try_acquire())
-    if (!jobs.performNext()) std::this_thread::yield();
+  performJobsUntil([&] { return open.idle.try_acquire(); });
+}
+
+void TransferMutex::lock() {
+  if (!isWorker) return mutex_.lock();
+  performJobsUntil([&] { return mutex_.try_lock(); });
 }
 
 void startFileWorker() { workerRuns = worker.start(work) == noError; }

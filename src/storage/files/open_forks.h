@@ -59,6 +59,17 @@ struct OpenFork {
 /// Takes the open's semaphore, also on the file worker's thread.
 void waitUntilIdle(OpenFork& open);
 
+/// A recursive mutex that may be held while one waits for a transfer: a completion routine that
+/// wants it lets the transfers behind its own go on.
+class TransferMutex {
+ public:
+  void lock();
+  void unlock() { mutex_.unlock(); }
+
+ private:
+  std::recursive_mutex mutex_;
+};
+
 /// Holds an open's semaphore, for a scope or until the transfer is done.
 class TransferScope {
  public:
