@@ -6,9 +6,8 @@
 #include <lumenfold/text_utilities.h>
 #include <lumenfold/tracks.h>
 
-#include <numeric>
-
 #include "frame/math/rescaling.h"
+#include "movie/editing/edit_lists.h"
 #include "movie/editing/track_references.h"
 
 namespace lumenfold {
@@ -19,16 +18,7 @@ TimeValue TrackEdit::mediaTimeAt(TimeValue movieTime) const {
 }
 
 TimeValue TrackEdit::movieTimeAt(TimeValue time) const {
-  TimeValue first = span.start, last = span.end;
-  while (first < last) {
-    const TimeValue middle = std::midpoint(first, last);
-    if (mediaTimeAt(middle) < time) {
-      first = middle + 1;
-    } else {
-      last = middle;
-    }
-  }
-  return first;
+  return span.start + offsetOfMedia(**track, {span.end - span.start, mediaTime, rate}, time);
 }
 
 std::int32_t PlayingHandler::openDelegate(InstanceReference self) {

@@ -45,20 +45,6 @@ EditEntry restOf(const TrackRecord& track, const EditEntry& edit, TimeValue offs
   return rest;
 }
 
-/// How much of an edit comes before a moment of its media.
-TimeValue offsetOf(const TrackRecord& track, const EditEntry& edit, TimeValue mediaTime) {
-  TimeValue first = 0, last = edit.duration;
-  while (first < last) {
-    const TimeValue middle = std::midpoint(first, last);
-    if (mediaTimeAfter(track, edit, middle) < mediaTime) {
-      first = middle + 1;
-    } else {
-      last = middle;
-    }
-  }
-  return first;
-}
-
 void split(TrackRecord& track, std::size_t index, TimeValue offset) {
   const EditEntry rest = restOf(track, track.edits[index], offset);
   track.edits[index].duration = offset;
@@ -200,6 +186,19 @@ TimeValue mediaTimeAfter(const TrackRecord& track, const EditEntry& edit, TimeVa
   return endOfSpan(edit.mediaTime, TrackMovieToMediaDuration(track.self, offset, edit.rate));
 }
 
+TimeValue offsetOfMedia(const TrackRecord& track, const EditEntry& edit, TimeValue mediaTime) {
+  TimeValue first = 0, last = edit.duration;
+  while (first < last) {
+    const TimeValue middle = std::midpoint(first, last);
+    if (mediaTimeAfter(track, edit, middle) < mediaTime) {
+      first = middle + 1;
+    } else {
+      last = middle;
+    }
+  }
+  return first;
+}
+
 TimeValue mediaTimeAt(TrackRecord& track, TimeValue time) {
   if (time < 0 || time >= track.header.duration || track.edits.empty() || !track.media) return -1;
   const PlacedEdit edit = editAt(track, time);
@@ -259,7 +258,7 @@ std::vector<EditPiece> settled(const TrackRecord& track, const EditPiece& piece)
     held = {{0, start, holdingRate}, mediaEnd};
     shown.mediaEnd = start;
   }
-  shown.duration = offsetOf(track, piece, shown.mediaEnd);
+  shown.duration = offsetOfMedia(track, piece, shown.mediaEnd);
   held.duration = piece.duration - shown.duration;
   return shown.duration > 0 ? std::vector{shown, held} : std::vector{held};
 }

@@ -31,6 +31,8 @@ PlacedEdit editAt(TrackRecord& track, TimeValue time);
 
 /// Where the media stands after so much of an edit; it may have passed its end.
 TimeValue mediaTimeAfter(const TrackRecord& track, const EditEntry& edit, TimeValue offset);
+/// How much of an edit comes before its media has got to a time; all of it when it never does.
+TimeValue offsetOfMedia(const TrackRecord& track, const EditEntry& edit, TimeValue mediaTime);
 /// What shows at a time; -1 for nothing.
 TimeValue mediaTimeAt(TrackRecord& track, TimeValue time);
 

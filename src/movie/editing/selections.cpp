@@ -120,11 +120,10 @@ ErrorCode putOnScrap(MovieRecord& movie, std::uint32_t flags) {
   const OwnedHandle atom(AllocateHandle(0));
   if (!atom) return memoryFullError;
   if (const ErrorCode error = writeMovieToHandle(movie.self, atom, nullptr)) return error;
+  const OtherScrap others = flags & scrapKeepsOtherTypes ? OtherScrap::stays : OtherScrap::goes;
+  if (others == OtherScrap::goes) ScrapClear();
   const ScrapItem item{movieResourceType, bytesOf(atom)};
-  if (flags & scrapKeepsOtherTypes)
-    return static_cast<ErrorCode>(putScrapItems({&item, 1}, OtherScrap::stays));
-  ScrapClear();
-  return static_cast<ErrorCode>(putScrapItems({&item, 1}));
+  return static_cast<ErrorCode>(putScrapItems({&item, 1}, others));
 }
 
 Movie newFromScrap(std::uint32_t flags) {
