@@ -256,8 +256,8 @@ bool CreateDirectoryA(std::string_view path) {
 
 std::optional<DiskSpace> GetDiskFreeSpaceA(std::string_view path) {
   struct statvfs status;
-  std::filesystem::path host =
-      hostPath(path.size() == 2 && path[1] == ':' ? std::string(path) + '\\' : std::string(path));
+  const bool isDrive = path.size() == 2 && path[1] == ':';
+  std::filesystem::path host = hostPath(std::string(path) + (isDrive ? "\\" : ""));
   if (failsOnRequest() || host.empty()) return std::nullopt;
   while (::statvfs(host.empty() ? "." : host.c_str(), &status) != 0) {
     if (errno != ENOENT || !host.has_relative_path()) return std::nullopt;
