@@ -33,7 +33,7 @@ inline constexpr Operation<0x1e, 96, void(RecordedPicture**)> DisposePicture;
 inline constexpr Operation<0x1e, 93, void(std::int16_t kind, std::int16_t size, Handle data)>
     RecordPictureComment;
 
-/// Draws into the current port, the picture's frame in the destination.
+/// Draws into the current port, the picture's frame in the destination. Text isn't drawn.
 inline constexpr Operation<0x1e, 95, void(RecordedPicture**, const Rectangle* destination)>
     PlayPictureInRect;
 
