@@ -39,7 +39,7 @@ class TimedFrames {
     tickets_.push_back({this, static_cast<int>(tickets_.size())});
     const lumenfold::CodecCompletionProc completion{note, lumenfold::toWord(&tickets_.back())};
     const lumenfold::FrameTimeRecord when{milliseconds, 1000, timeBase_, 0, lumenfold::fixedOne};
-    return player.show(data, &completion, &when);
+    return player.show(data, 0, &completion, &when);
   }
 
   int now() const { return lumenfold::TimeBaseGetTime(timeBase_, 1000, nullptr); }

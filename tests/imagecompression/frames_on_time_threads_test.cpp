@@ -40,7 +40,7 @@ class FramesOnTime : public testing::TestWithParam<FixedPoint> {
   ErrorCode queue(FilmPlayer& to, int number, int atFrame) {
     const FrameTimeRecord time{atFrame * millisecondsPerFrame, 1000, base, millisecondsPerFrame,
                                fixedOne};
-    return to.show(frames[number], &reports.emplace_back().record, &time);
+    return to.show(frames[number], 0, &reports.emplace_back().record, &time);
   }
   std::vector<int> results() const {
     std::vector<int> all;

@@ -70,40 +70,28 @@ struct Still {
 };
 
 /// A sequence into the current port, for frames of the test codec unless it is told otherwise.
-struct Playing {
+struct Playing : FramePlayer {
+  using FramePlayer::FramePlayer;
   explicit Playing(const TestImage& image, CodecChoice codec = CodecChoiceAny)
-      : Playing(TestDescription(testCodecType, image.width, image.height), codec) {}
-  explicit Playing(ImageDescription** description, CodecChoice codec = CodecChoiceAny) {
-    mustWork(StartDecompressionSequence(&sequence, description, nullptr, nullptr, nullptr, nullptr,
-                                        sourceCopy, nullptr, 0, normalQuality, codec));
-  }
-  ~Playing() { DisposeImageSequence(sequence); }
-  Playing(const Playing&) = delete;
+      : FramePlayer(TestDescription(testCodecType, image.width, image.height), codec) {}
 
   void place(const Rectangle& from, const Rectangle& to) const {
     const TransformMatrix matrix = matrixBetween(from, to);
     SequenceSetSourceRect(sequence, &from);
     SequenceSetMatrix(sequence, &matrix);
   }
+  using FramePlayer::show;
   ErrorCode show(const TestImage& image, std::uint16_t flags = 0,
-                 const CodecCompletionProc* completion = nullptr) {
-    return RunDecompressionFrame(sequence, image.pixels.data(),
-                                 static_cast<std::int32_t>(4 * image.pixels.size()), flags,
-                                 &outFlags, completion);
-  }
-  /// A frame of any other codec.
-  ErrorCode show(std::span<const std::uint8_t> frame) const {
-    return RunDecompressionFrame(sequence, frame.data(), static_cast<std::int32_t>(frame.size()), 0,
-                                 nullptr, nullptr);
+                 const CodecCompletionProc* completion = nullptr) const {
+    return show(
+        {reinterpret_cast<const std::uint8_t*>(image.pixels.data()), 4 * image.pixels.size()},
+        flags, completion);
   }
   ImageSequence chain() const {
     ImageSequence chained = nullptr;
     SequenceRelation(sequence, &chained, chainedToSequence);
     return chained;
   }
-
-  ImageSequence sequence = nullptr;
-  std::uint16_t outFlags = 0;
 };
 
 /// Keeps what a completion procedure hears.

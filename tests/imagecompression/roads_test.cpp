@@ -149,7 +149,7 @@ TEST_F(Buffered, IsKeptWhenTheImageMovesAndCanBeShownLater) {
   ASSERT_EQ(playing.show(image, frameFlag::decodeOnly), noError);
   EXPECT_EQ(shown(), before);
   playing.place(image.bounds(), rectAt(20, 0, 16, 12));
-  ASSERT_EQ(playing.show({}, frameFlag::transferOnly), noError);
+  ASSERT_EQ(playing.show(TestImage(), frameFlag::transferOnly), noError);
   EXPECT_EQ(shown(20), image);
   EXPECT_EQ(codec.bands, 1);
   DrawingPort* buffer = nullptr;

@@ -89,30 +89,43 @@ class FilmMaker {
   std::int32_t room_ = 0;
 };
 
-class FilmPlayer {
+/// A sequence into a port; null is the current one.
+class FramePlayer {
+ public:
+  explicit FramePlayer(ImageDescription** description, CodecChoice codec = CodecChoiceAny,
+                       DrawingPort* port = nullptr, const TransformMatrix& matrix = identityMatrix,
+                       std::int16_t mode = sourceCopy) {
+    mustWork(StartDecompressionSequence(&sequence, description, port, nullptr, nullptr, &matrix,
+                                        mode, nullptr, 0, normalQuality, codec));
+  }
+  ~FramePlayer() { DisposeImageSequence(sequence); }
+  FramePlayer(const FramePlayer&) = delete;
+
+  ErrorCode show(std::span<const std::uint8_t> frame, std::uint16_t flags = 0,
+                 const CodecCompletionProc* completion = nullptr,
+                 const FrameTimeRecord* when = nullptr) const {
+    return RunDecompressionFrameWithParams(sequence, frame.data(),
+                                           static_cast<std::int32_t>(frame.size()), flags,
+                                           &outFlags, completion, when);
+  }
+
+  ImageSequence sequence = nullptr;
+  mutable std::uint16_t outFlags = 0;  // of the last frame
+};
+
+/// There before the sequence that shows a film in it, and until after it.
+struct FilmScreen {
+  const ImageWorld world;
+};
+
+class FilmPlayer : public FilmScreen, public FramePlayer {
  public:
   FilmPlayer(ImageDescription** description, FourCharacterCode format, FixedPoint scale = fixedOne,
-             std::int16_t mode = 0)
-      : world(format, (*description)->width * scale / fixedOne,
-              (*description)->height * scale / fixedOne) {
-    TransformMatrix matrix = identityMatrix;
-    matrix.m[0][0] = matrix.m[1][1] = scale;
-    mustWork(StartDecompressionSequence(&sequence, description, world.port, nullptr, nullptr,
-                                        &matrix, mode, nullptr, 0, normalQuality, CodecChoiceAny));
-  }
-  ~FilmPlayer() { DisposeImageSequence(sequence); }
-
-  ErrorCode show(std::span<const std::uint8_t> frame,
-                 const CodecCompletionProc* completion = nullptr,
-                 const FrameTimeRecord* when = nullptr) {
-    return RunDecompressionFrameWithParams(sequence, frame.data(),
-                                           static_cast<std::int32_t>(frame.size()), 0, &outFlags,
-                                           completion, when);
-  }
-
-  const ImageWorld world;
-  ImageSequence sequence = nullptr;
-  std::uint16_t outFlags = 0;  // of the last frame
+             std::int16_t mode = sourceCopy)
+      : FilmScreen{{format, (*description)->width * scale / fixedOne,
+                    (*description)->height * scale / fixedOne}},
+        FramePlayer(description, CodecChoiceAny, world.port,
+                    {{{scale, 0, 0}, {0, scale, 0}, {0, 0, fractionOne}}}, mode) {}
 };
 
 }  // namespace lumenfold
