@@ -677,6 +677,8 @@ TEST_F(Shown, AnEffectDrawsByTimeFromTwoTracks) {
     playRight("after a jump back");
     MovieSetTimeValue(movie, 930);
     playRight("through a loop's end");
+    MovieSetRate(movie, -fixedOne);
+    playRight("backward");
   }
 }
 

@@ -99,9 +99,11 @@ void ImageInput::releaseFirst(ErrorCode result) {
   EnqueueElement(element, &free_);
 }
 
-void ImageInput::releaseImagesBefore(TimeValue movieTime) {
+void ImageInput::releasePassedImages(TimeValue movieTime, bool forward) {
   while (const auto* first = static_cast<const QueuedInputImage*>(pending_.first)) {
-    if (first->useCount != 0 || std::int64_t{first->time} + first->duration >= movieTime) break;
+    const bool hasPassed =
+        forward ? std::int64_t{first->time} + first->duration < movieTime : first->time > movieTime;
+    if (first->useCount != 0 || !hasPassed) break;
     releaseFirst(noError);
   }
 }

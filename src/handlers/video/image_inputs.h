@@ -37,7 +37,7 @@ class ImageInput {
   ErrorCode set(const InputImage&, const CodecCompletionProc*, Word convert, Word reference);
   ErrorCode enqueue(const InputImage&, const CodecCompletionProc*, TimeValue time,
                     TimeValue duration, Word convert, Word reference);
-  void releaseImagesBefore(TimeValue movieTime);
+  void releasePassedImages(TimeValue movieTime, bool forward);
   void flush();
 
  private:

@@ -249,7 +249,7 @@ std::int32_t VideoHandler::idle(std::uint32_t flags, std::uint32_t* out, TimeVal
     result = drawAt(time, flags, answer);
   }
   keepQueueGoing(time, answer & idleDrew, budget);
-  for (auto& input : imageInputs_) input.second.releaseImagesBefore(movieTime);
+  for (auto& input : imageInputs_) input.second.releasePassedImages(movieTime, rate_ >= 0);
   tell(out, answer);
   return lastIdleResult_ = result;
 }

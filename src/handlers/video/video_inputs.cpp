@@ -63,9 +63,11 @@ std::int32_t VideoHandler::queueInputFrame(std::int32_t input, std::int32_t desc
   const auto inMovieScale = [&](std::int64_t value) {
     return toTimeValue(rescale(value, time->scale, movieScale_));
   };
+  // Backward, a frame is due at its end.
+  const std::int64_t start = time->rate < 0 ? time->value - time->frameDuration : time->value;
   return imageInput(input).enqueue({descriptionIndex, description, data, size}, completion,
-                                   inMovieScale(time->value), inMovieScale(time->frameDuration),
-                                   convert, reference);
+                                   inMovieScale(start), inMovieScale(time->frameDuration), convert,
+                                   reference);
 }
 
 std::int32_t VideoHandler::flushInput(std::int32_t input) {
