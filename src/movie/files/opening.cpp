@@ -118,7 +118,8 @@ struct Opening {
   std::uint8_t* changed;
   Handle defaultReference = nullptr;
   FourCharacterCode referenceType = fileReferenceType;
-  /// That other programs leave the bytes alone until they are read.
+  /// Keeps other programs from the atom while it is read at once. It is given up before the movie
+  /// is made, so what is read in pieces goes without.
   std::optional<MovieFileLock>* lock = nullptr;
 
   ErrorCode begin() const {
