@@ -293,7 +293,8 @@ MovieFileLock::MovieFileLock(FileReference dataFork) {
   const ErrorCode failure = *file_ ? noError : lastFileError();
   if (isStillThere(*open))
     error_ = failure;
-  else if (failure != fileNotFoundError)  // a file that was moved away is nobody else's
+  else if (failure != fileNotFoundError ||  // a file that was moved away is nobody else's
+           platform::isDeleted(open->file))
     error_ = resourceMapReadOnlyError;
   openMovieFiles.locked = dataFork;
 }

@@ -66,7 +66,7 @@ class MovieFileLock {
   explicit MovieFileLock(FileReference dataFork);
   ~MovieFileLock() { openMovieFiles.locked = before_; }
 
-  /// resourceMapReadOnlyError when another file has taken this one's place.
+  /// resourceMapReadOnlyError when this file was deleted, or another has taken its place.
   ErrorCode error() const { return error_; }
 
  private:

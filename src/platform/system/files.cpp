@@ -162,6 +162,11 @@ bool leadsTo(std::string_view path, FileHandle file) {
   return ::stat(hostPath(path).c_str(), &status) == 0 && isSame(status, static_cast<int>(file));
 }
 
+bool isDeleted(FileHandle file) {
+  struct stat status;
+  return ::fstat(static_cast<int>(file), &status) == 0 && status.st_nlink == 0;
+}
+
 bool lockFile(FileHandle file, bool waits) {
   constexpr std::chrono::milliseconds longestWait(10'000), pause(1);
   const auto end = std::chrono::steady_clock::now() + longestWait;

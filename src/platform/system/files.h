@@ -45,6 +45,9 @@ bool FlushFileBuffers(FileHandle file);
 /// Whether the path leads to this file, and not to another that has taken its place.
 bool leadsTo(std::string_view path, FileHandle file);
 
+/// Whether a file has been deleted while it was open: what is written to it is lost.
+bool isDeleted(FileHandle file);
+
 /// Keeps the file for this handle among all programs that ask, until it is closed. Unless it waits,
 /// and after some seconds when it does, it fails while another handle has the file.
 bool lockFile(FileHandle file, bool waits);

@@ -286,6 +286,22 @@ TEST_F(MovieFiles, AFilmThatWasReplacedDoesNotDestroyTheNewOne) {
     }
 }
 
+TEST_F(MovieFiles, AFilmThatWasMovedIsSavedAndADeletedOneIsRefused) {
+  for (const bool isMoved : {true, false}) {
+    SCOPED_TRACE(isMoved);
+    FileMovie film(spec, createWithoutResourceFork);
+    addVideoTrack(film);
+    film.save(movieInDataFork);
+    const FileReference file = openForWriting();
+    std::filesystem::remove(folder.host("away"));
+    std::filesystem::rename(folder.host("a.mov"), folder.host("away"));
+    if (!isMoved) std::filesystem::remove(folder.host("away"));
+    EXPECT_EQ(MovieFileUpdateResource(film, file, movieInDataFork, nullptr),
+              isMoved ? noError : resourceMapReadOnlyError);
+    MovieFileClose(file);
+  }
+}
+
 TEST_F(MovieFiles, OfTwoFilmsWhoseCaseDiffersEachShowsItsOwn) {
   const FileSpec other = folder.spec("A.MOV");
   for (const auto& [name, blue] : {std::pair{"1.mov", 1}, {"2.mov", 2}}) {
