@@ -271,7 +271,7 @@ std::int32_t getBoundsRect(Controller& c, Rectangle* out) {
 std::int32_t setBoundsRect(Controller& c, const Rectangle* bounds) {
   Rectangle room = *bounds;
   if (c.bar.attached) {
-    room.bottom = coordinateOf(room.bottom - controllerBarHeight);
+    room.bottom = coordinateOf(std::max<int>(room.top, room.bottom - controllerBarHeight));
     return MovieControllerPosition(c.target, &room, nullptr, placeAtTopLeft | placeFilling);
   }
   room.bottom = coordinateOf(std::max<int>(room.bottom, room.top + controllerBarHeight));

@@ -84,6 +84,25 @@ TEST_F(InWindow, AMovieThatMovesTakesFrameAndBarAlong) {
   EXPECT_EQ(pixel(100, 168), bar);
 }
 
+TEST_F(InWindow, AMovieIsUprightAgainAfterRoomThatWasLowerThanTheBar) {
+  open();
+  Rectangle usual, box;
+  MovieGetBox(movie, &usual);
+  TransformMatrix upright, matrix;
+  MovieGetMatrix(movie, &upright);
+  for (const std::int16_t room : {10, 0, 16}) {
+    SCOPED_TRACE(room);
+    for (const std::int16_t bottom : {room, std::int16_t(usual.bottom + 16)}) {
+      const Rectangle bounds{0, 0, bottom, usual.right};
+      MovieControllerSetBoundsRect(controller, &bounds), run();
+    }
+    MovieGetMatrix(movie, &matrix);
+    EXPECT_EQ(matrix.m[1][1], upright.m[1][1]);
+    MovieGetBox(movie, &box);
+    EXPECT_EQ(box, usual);
+  }
+}
+
 TEST_F(InWindow, ADetachedBarWorksFromAnotherWindow) {
   open();
   const std::uint32_t bar = pixel(100, barRow);
