@@ -83,6 +83,7 @@ TEST(ResourceCompiler, SaysWhereAMistakeIs) {
       {"component 5 {\n kind 'a' 'b' 'c'\n entry 'dlle' 9\n flags 1 }",
        "test.txt:3: there is no 'dlle' 9"},
       {"string 5 \"水\"", "test.txt:1: resources have no character 水"},
+      {"string 5\n\"Ω\"", "test.txt:2: resources have no character Ω"},
       {"string 5 „A“", "test.txt:1: there is no sign „ here"},
       {"menu 5 \"\" {\n item \"\" }", "test.txt:2: the item has no text"},
       {thirtyOneItems + "\n separator item \"A\" disabled }",
@@ -104,8 +105,8 @@ TEST(ResourceCompiler, SaysWhereAMistakeIs) {
 
 TEST(ResourceCompiler, PutsTheForkBehindAFile) {
   const TemporaryFolder folder;
-  const auto fork =
-      compile("\uFEFFstring 5 named \"Greeting\" preload \"hello\"  string 6 named \"Maß\" \"\"");
+  const auto fork = compile(
+      "\uFEFFstring 5 named \"Greeting\" preload \"hello\"  string 6 named \"Maß ý €\" \"\"");
   const std::string contents = "contents";
   auto file = appendFork({contents.begin(), contents.end()}, fork);
   EXPECT_EQ(appendFork(file, fork), file);  // the old one gives way
@@ -114,6 +115,7 @@ TEST(ResourceCompiler, PutsTheForkBehindAFile) {
   const Handle greeting = LoadResourceByNameInCurrentFile("STR "_4cc, CountedString("greeting"));
   ASSERT_NE(greeting, nullptr);
   EXPECT_EQ(std::memcmp(*greeting, "\5hello", 6), 0);
-  EXPECT_NE(LoadResourceByNameInCurrentFile("STR "_4cc, CountedString("Ma\xDF")), nullptr);
+  EXPECT_NE(LoadResourceByNameInCurrentFile("STR "_4cc, CountedString("Ma\xDF \xFD \x80")),
+            nullptr);
   CloseResourceFile(opened);
 }

@@ -4,16 +4,15 @@
 #include <charconv>
 #include <utility>
 
+#include "storage/native_text.h"
+
 namespace lumenfold::resource_compiler {
 namespace {
 
-/// The characters from 0x80 on. 0xF0 is not in use.
-constexpr std::u32string_view upperHalf =
-    U"ÄÅÇÉÑÖÜáàâäãåçéèêëíìîïñóòôöõúùûü"
-    U"†°¢£§•¶ß®©™´¨≠ÆØ∞±≤≥¥µ∂∑∏π∫ªºΩæø"
-    U"¿¡¬√ƒ≈∆«»…\u00A0ÀÃÕŒœ–—“”‘’÷◊ÿŸ⁄¤‹›ﬁﬂ"
-    U"‡·‚„‰ÂÊÁËÈÍÎÏÌÓÔ\uFFFFÒÚÛÙıˆ˜¯˘˙˚¸˝˛ˇ";
-static_assert(upperHalf.size() == 128);
+/// Code page 1252, in which texts arrive, from 0x80 to 0x9F: the rest has Unicode's numbers.
+constexpr std::u32string_view from0x80 =
+    U"€\uFFFF‚ƒ„…†‡ˆ‰Š‹Œ\uFFFFŽ\uFFFF\uFFFF‘’“”•–—˜™š›œ\uFFFFžŸ";
+static_assert(from0x80.size() == 0x20);
 
 bool isWordCharacter(char c) {
   return std::isalnum(static_cast<unsigned char>(c)) || c == '_' || c == '-';
@@ -57,11 +56,12 @@ std::string toStoredCharacters(std::string_view utf8) {
     char32_t character = first & (0x7Fu >> length);
     for (std::size_t j = 1; j < length && i + j < utf8.size(); ++j)
       character = character << 6 | (static_cast<unsigned char>(utf8[i + j]) & 0x3Fu);
-    const std::size_t place = upperHalf.find(character);
-    if (place == upperHalf.npos)
+    const std::size_t place = from0x80.find(character);
+    const char32_t native = place != from0x80.npos ? 0x80 + place : character;
+    if (native > 0xFF || (native == character && native < 0xA0))
       throw std::invalid_argument("resources have no character " +
                                   std::string(utf8.substr(i, length)));
-    stored += static_cast<char>(0x80 + place);
+    stored += toStoredCharacter(static_cast<char>(native));
     i += length;
   }
   return stored;
