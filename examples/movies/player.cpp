@@ -98,9 +98,10 @@ InstanceReference newController(Movie movie, ToolboxWindow* window) {
   return controller;
 }
 
-/// While somebody holds the title bar, no event comes, but the window's timer runs.
-void playOn(platform::HWND, std::uint32_t, std::uintptr_t, std::uint32_t) {
-  TaskMovies(nullptr, 0);
+/// While somebody holds the title bar, no event comes, but the window's timer runs. Its number is
+/// the controller's.
+void playOn(platform::HWND, std::uint32_t, std::uintptr_t controller, std::uint32_t) {
+  MovieControllerIdle(static_cast<InstanceReference>(controller));
 }
 
 /// False when the user has had enough. No thread plays the movie: null events do.
@@ -137,7 +138,8 @@ int main(int count, char** arguments) {
   if (!controller) giveUp(path, "asks for a controller that isn't there");
   if (RectangleIsEmpty(&window->portRect)) giveUp(path, "has a size that can't be shown");
   ShowWindowRecord(window);
-  platform::SetTimer(GetNativeWindowHandle(window), 1, 20, playOn);
+  platform::SetTimer(GetNativeWindowHandle(window), static_cast<std::uintptr_t>(controller), 20,
+                     playOn);
 
   if (viewer.isReal())
     MovieControllerPerformAction(controller, controllerAction::prerollAndPlay, atPreferredRate);
