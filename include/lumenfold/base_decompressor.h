@@ -1,6 +1,7 @@
 // For those who write a decompressor on top of the library's base decompressor. The base takes the
 // manager's preflights and bands, keeps frames until their time, reaches the screen and reports
-// completion. What is left to the format is to answer the requests below:
+// completion. What is left to the format is to answer CodecGetInfo, ExamineBandRequest,
+// ReportBandNeeds, StartBand and DecodeBand; the other requests below only bring news:
 //
 //   OpenFirstMatchingInstanceWithError(decompressorType, baseDecompressorSubtype, &base);
 //   TargetRequest(base, self);   // and hand every request that isn't the format's own on to `base`

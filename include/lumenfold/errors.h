@@ -1,4 +1,7 @@
 // The names of the error codes that operations answer. Each family keeps its own group.
+//
+// -32766 is badSelectorResult (components.h) in the 16 bits of an ErrorCode: a component, such as a
+// codec, doesn't answer a request that the operation needs.
 #pragma once
 
 #include <lumenfold/types.h>

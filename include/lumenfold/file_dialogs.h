@@ -14,8 +14,10 @@
 
 namespace lumenfold {
 
-/// While the dialog runs, both replies follow its selection. Names are whole paths, spelt as on the
-/// disk: in UTF-8, as is the name that a save dialog is to offer. Prompts are ordinary texts.
+/// While the dialog runs, both replies follow its selection. Names are whole paths in the library's
+/// own form, such as `C:\films\first.mov`: its operations take them as they are, std::filesystem
+/// doesn't. They are in UTF-8, as is the name that a save dialog is to offer. Prompts are ordinary
+/// texts.
 struct FileDialogReply {
   std::uint8_t good = 0, replacing = 0;  // the second stays 0
   FourCharacterCode type = 0;

@@ -4,6 +4,10 @@
 // The manager sends a preflight whenever something has changed, and then one band request or more
 // for each frame. A decompressor that says `asynchronous` reports each band that it was given with
 // SignalCodecCompletion, at once or later.
+//
+// Every codec answers CodecGetInfo, without which it isn't found, and its preflight and band
+// requests; a compressor also CodecGetMaxCompressionSize. One that works at once may leave the
+// others out.
 #pragma once
 
 #include <lumenfold/image_types.h>
@@ -155,7 +159,7 @@ struct InputImage {
 };
 
 /// While a movie plays, the frames of a source may come ahead of their time. Its `sourceData` is
-/// null then, and its `sourceInput` a QueueHeader* with these, the earliest first.
+/// null then, and its `sourceInput` a QueueHeader* with these, the next to show first.
 struct QueuedInputImage : QueueElement {
   InputImage image;
   std::int32_t useCount;     // the codec's; the frame stays until it is 0

@@ -1,7 +1,9 @@
 // Resource files: typed, numbered and perhaps named pieces of data in the resource fork of a file.
-// Open files form a search chain, newest first. A resource arrives as a handle, its numbers in host
-// order; the handle stays the file's until DetachResourceHandle. LastResourceError answers how the
-// last operation went.
+// Open files form a search chain, newest first. A resource arrives as a handle, which stays the
+// file's until DetachResourceHandle. LastResourceError answers how the last operation went.
+//
+// Numbers are stored big-endian. They arrive in host order where the type has a converter, as most
+// of the library's own have; those of a client's types arrive as stored, until it installs one.
 //
 // The texts of known types (strings, TEXT, menus, windows, dialogs and controls) are converted to
 // code page 1252 and back. On loading, the ellipsis becomes three dots, curly quotes become
@@ -40,7 +42,10 @@ inline constexpr std::uint8_t resourceFileStaysOpen = 16;
 enum class ResourceDirection : std::int16_t { toHost = 0, toStored = 1 };
 using ResourceConverter = ErrorCode (*)(Handle, ResourceDirection);
 
-// Files. Names are paths.
+// Files. Names are paths. Creating NAME makes an empty file, and "NAME.#Res" beside it for the
+// resources. A file that doesn't open is -1, and the error is fileNotFoundError, accessRefusedError
+// when it can't be written as asked, or endOfFileError when it has no resources. What is added to
+// one that is open for reading only is refused with fileLockedError.
 inline constexpr Operation<0x20, 8, ResourceFileRef(ConstCountedText name)> OpenResourceFileByName;
 inline constexpr Operation<
     0x20, 43, ResourceFileRef(ConstCountedText name, std::int16_t volume, FilePermission)>
