@@ -11,6 +11,7 @@
 #include <lumenfold/memory.h>
 #include <lumenfold/offscreen.h>
 #include <lumenfold/sample_descriptions.h>
+#include <lumenfold/transfers.h>
 
 #include <span>
 #include <string>
