@@ -58,7 +58,7 @@ class CallingThread {
   std::jthread thread_;  // the last: it uses the others
 };
 
-/// An offscreen picture, and a call that copies all of it: 4 MB.
+/// An offscreen picture, and a call that blends all of it: 1,000,000 pixels.
 class LongCall {
  public:
   LongCall() {
@@ -75,7 +75,7 @@ class LongCall {
   void operator()() const {
     SetCurrentPort(worlds_[1]);
     TransferBits(&worlds_[0]->bitmap, &worlds_[1]->bitmap, &worlds_[0]->portRect,
-                 &worlds_[1]->portRect, sourceCopy, nullptr);
+                 &worlds_[1]->portRect, blendMode, nullptr);
   }
 
  private:

@@ -196,16 +196,23 @@ bool LevelSlider::repeatSteps(int direction) const {
   return isControl(control_);
 }
 
+/// The balloon stays for a moment. Others work meanwhile, and may dispose of the control.
+static void linger() {
+  constexpr std::int32_t ticks = 10;
+  const CurrentPortScope ownPort;
+  const WaitScope waits;
+  DelayTicks(ticks, nullptr);
+}
+
 std::int16_t LevelSlider::track() const {
-  constexpr std::int32_t lingeringTicks = 10;
   const std::int16_t part = partAt(mouseInPort());
   if (part == 0) return 0;
   const bool remains = part == thumbPart || part == trackPart
                            ? drag(part)
                            : repeatSteps(part == leftOfThumbPart ? -1 : 1);
   if (!remains) return part;
-  DelayTicks(lingeringTicks, nullptr);
-  setValue(value(), false, true);
+  linger();
+  if (isControl(control_)) setValue(value(), false, true);
   return part;
 }
 
