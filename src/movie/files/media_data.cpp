@@ -142,9 +142,9 @@ ErrorCode findEndForSamples(const MovieFileEntry& entry, std::int32_t* end) {
 /// Bytes that may wait get the room of a whole buffer, so that what other programs append lies
 /// behind it.
 ErrorCode appendToFork(MovieFileEntry& entry, Bytes bytes, std::int32_t* offset) {
-  if (const ErrorCode error = writeOutWaiting(entry)) return error;
   const FileReference file = entry.data.writing.file;
-  const MovieFileLock lock(file);
+  const MovieFileLock lock(file);  // also for what waits, or that would lock the file once more
+  if (const ErrorCode error = writeOutWaiting(entry)) return error;
   if (lock.error()) return lock.error();
   std::int32_t end = 0;
   if (const ErrorCode error = findEndForSamples(entry, &end)) return error;
