@@ -189,6 +189,9 @@ TEST_F(Wired, ObjectsHearOfTheMouse) {
   user.click(at(150, 30)).moveTo(at(250, 30)), run();
   EXPECT_EQ(handler().log, "clik12 cend12 trig12 | exit12 | ");
   EXPECT_EQ(time(), 90);
+  handler().log.clear();
+  user.tap(at(150, 30)), run();
+  EXPECT_EQ(handler().log, "clik12 cend12 trig12 | ");
 
   user.moveTo(at(50, 30)), run();
   TrackDispose(std::exchange(wired, addWiredTrack(movie, width, height)));

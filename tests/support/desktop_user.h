@@ -47,6 +47,17 @@ class ClockStoppedOnce {
 
 class DesktopUser : private ClockStoppedOnce, public platform::ScriptedUser {
  public:
+  /// A click that is over, with the mouse gone, before the program looks.
+  void tap(platform::POINT place) {
+    then([place] {
+      platform::desktop::moveMouse(place.x, place.y);
+      platform::desktop::pressMouse();
+      platform::desktop::releaseMouse();
+      platform::desktop::moveMouse(0, 0);
+    });
+    wait(100);
+  }
+
   /// Takes the steps while messages are dispatched; events stay in their queues.
   void finish() { runUntilDone(PumpOneMessage.enter); }
 

@@ -152,7 +152,7 @@ bool handleEvent(Controller& c, const ToolboxEvent* event) {
     case mouseDownEvent:
       return routeMouseDown(c, *event);
     case mouseUpEvent:
-      releaseWiredObject(c);
+      releaseWiredObject(c, event->where);
       return false;
     case keyDownEvent:
     case autoKeyEvent:
@@ -201,7 +201,7 @@ bool onClick(Controller& c, DrawingPort* window, PointVH where, std::uint32_t wh
 
 bool handleMouseDown(Controller& c, const ToolboxEvent& event) {
   const auto* window = fromWord<DrawingPort*>(event.message);
-  releaseWiredObject(c);
+  releaseWiredObject(c, mouseOnScreen());
   return (window == c.bar.window && clickInBar(c, event)) ||
          (window == c.display.window && clickInMovie(c, event));
 }

@@ -9,6 +9,7 @@
 #include "frame/memory.h"
 #include "frame/system_services.h"
 #include "storage/byte_order.h"
+#include "toolbox/windows/native_geometry.h"
 
 namespace lumenfold::controller {
 namespace {
@@ -74,7 +75,7 @@ void unwire(Controller& c) {
 
 void followWiredObjects(Controller& c) {
   DrawingPort* window = c.display.window;
-  if (c.wiring.pressed && !IsMouseButtonDown()) releaseWiredObject(c);
+  if (c.wiring.pressed && !IsMouseButtonDown()) releaseWiredObject(c, mouseOnScreen());
   if (c.wiring.tracks.empty() || !window) return;
   const PointVH point = mouseIn(window);
   const bool reaches = c.active && PointInRegion(point, window->visibleRegion);
@@ -95,10 +96,11 @@ bool pressWiredObject(Controller& c, PointVH point) {
   return true;
 }
 
-void releaseWiredObject(Controller& c) {
+void releaseWiredObject(Controller& c, PointVH global) {
   const WiredObject object = std::exchange(c.wiring.pressed, {});
   if (!object) return;
-  const PointVH point = c.wiring.pointer = mouseIn(c.display.window);
+  const DrawingPort* const window = c.display.window;
+  const PointVH point = c.wiring.pointer = window ? localIn(window, global) : PointVH{};
   tell(c, object, objectEvent::release);
   std::uint8_t inside = 0;
   MediaHandlerHitTestObject(handlerOf(c, object.track), object.id, objectHitFlags, point, &inside);

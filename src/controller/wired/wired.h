@@ -13,7 +13,8 @@ void unwire(Controller& c);
 void followWiredObjects(Controller& c);
 /// True when an object has taken the click.
 bool pressWiredObject(Controller& c, PointVH point);
-void releaseWiredObject(Controller& c);
+/// At a point of the screen.
+void releaseWiredObject(Controller& c, PointVH global);
 
 void runEventActions(Controller& c, const WiredActionRequest& event);
 std::int32_t runWiredAction(Controller& c, const WiredActionRequest& request);

@@ -28,6 +28,9 @@ std::uint16_t modifiersOfTakenKey();
 /// The mouse in the current port's own coordinates, for tracking loops: GetMousePosition knows
 /// nothing of an origin that has moved.
 PointVH mouseInPort();
+/// Where it was at the press that is being handled. It may have gone on since, and the button be up
+/// again.
+PointVH pressInPort();
 
 /// For tracking loops: whether the button is still down. First the others have their turn, and may
 /// dispose of what the loop works on. Its port stays the current one, unless that is closed.

@@ -49,11 +49,12 @@ std::uint16_t messageModifierKeys() {
              : keys;
 }
 
-PointVH mouseInPort() {
-  PointVH mouse = mouseOnScreen();
-  GlobalToLocalPoint(&mouse);
-  return mouse;
+static PointVH inPort(PointVH onScreen) {
+  GlobalToLocalPoint(&onScreen);
+  return onScreen;
 }
+PointVH mouseInPort() { return inPort(mouseOnScreen()); }
+PointVH pressInPort() { return inPort(toPoint(unpackPoint(GetMessagePos()))); }
 
 /// Message times wrap sooner than ticks do, so only the message's age counts.
 std::uint32_t ticksAt(std::uint32_t messageTime) {

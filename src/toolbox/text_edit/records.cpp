@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "frame/operations.h"
+#include "toolbox/events/events.h"
 #include "toolbox/text_edit/showing.h"
 #include "toolbox/text_edit/style_runs.h"
 
@@ -28,7 +29,7 @@ bool isInWord(const void* text, std::int16_t offset) {
 }
 
 bool clickLoop(TextEditHandle handle) {
-  scrollToMouse(OpenText(handle));
+  scrollTowards(OpenText(handle), mouseInPort());
   return true;
 }
 

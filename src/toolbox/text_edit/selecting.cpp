@@ -96,14 +96,15 @@ class FollowedText {
   const DrawingPort* port_;
 };
 
-void followMouse(const FollowedText& followed, int tracked, bool byWords) {
+void followMouse(const FollowedText& followed, PointVH press, int tracked, bool byWords) {
   constexpr std::uint32_t pause = 10;  // milliseconds; also the pace of scrolling
-  scrollToMouse(OpenText(followed.handle()));
+  scrollTowards(OpenText(followed.handle()), press);
   for (std::uint32_t rest = 0; followed.isHeldAfter(rest); rest = pause) {
     const OpenText edit(followed.handle());
-    const int offset = offsetOfPoint(edit, mouseInPort());
+    const PointVH mouse = mouseInPort();
+    const int offset = offsetOfPoint(edit, mouse);
     if (offset != edit->lastClickOffset) edit->lastClickOffset = -1;
-    scrollToMouse(edit);
+    scrollTowards(edit, mouse);
     if (std::exchange(tracked, offset) == offset) continue;
     hideCaret(edit);  // somebody may have let it blink
     extendTo(edit, clickedRange(edit, offset, byWords));
@@ -131,7 +132,7 @@ void click(PointVH where, bool extend, TextEditHandle handle) {
   bool byWords = false;
   const int offset = beginSelection(OpenText(handle), where, extend, byWords);
   const FollowedText followed(handle);
-  followMouse(followed, offset, byWords);
+  followMouse(followed, where, offset, byWords);
   if (!followed.isOpen()) return;
   const OpenText edit(handle);
   showCaret(edit);

@@ -213,9 +213,8 @@ void scrollToOffset(const OpenText& edit, int offset, Side side) {
                top < view.top ? view.top - top : std::min(view.bottom - bottom, 0));
 }
 
-void scrollToMouse(const OpenText& edit) {
+void scrollTowards(const OpenText& edit, PointVH mouse) {
   if (!edit.has(autoViewFeature)) return;
-  const PointVH mouse = mouseInPort();
   int step = edit->lineHeight;
   if (edit.isStyled()) {
     const int line = lineOfVertical(edit, std::min(mouse.v, edit->destination.bottom));

@@ -15,9 +15,9 @@ void hideCaret(const OpenText& edit);
 void showSelection(const OpenText& edit);
 void hideSelection(const OpenText& edit);
 
-/// Only with the auto-view feature. The second follows a mouse that is outside the view.
+/// Only with the auto-view feature. The second follows a mouse at a point outside the view.
 void scrollToOffset(const OpenText& edit, int offset, Side side);
-void scrollToMouse(const OpenText& edit);
+void scrollTowards(const OpenText& edit, PointVH mouse);
 
 // The record's procedures
 void highlightRectangle(const Rectangle* area, ToolboxTextEdit* record);

@@ -112,19 +112,20 @@ class Stage {
     ControlUpdateInRegion(window_, window_->visibleRegion);
   }
 
-  void work() {
+  void work(bool byTaps = false) {
+    const auto clickAt = [&](PointVH corner, int right, int down) {
+      const POINT place = pointIn(window_, {static_cast<std::int16_t>(corner.v + down),
+                                            static_cast<std::int16_t>(corner.h + right)});
+      byTaps ? user_.tap(place) : void(user_.click(place));
+    };
     for (std::size_t i = 0; i < std::size(controls); ++i) {
       const PointVH corner = cornerOf(static_cast<int>(i));
-      const auto [x, y] = controls[i].click;
-      user_.click(pointIn(window_, {static_cast<std::int16_t>(corner.v + y),
-                                    static_cast<std::int16_t>(corner.h + x)}));
+      clickAt(corner, controls[i].click.x, controls[i].click.y);
       if (controls[i].definition == ids::editText) user_.type("ed");
       if (controls[i].definition == ids::popUpMenu) user_.key(VK_DOWN).key(VK_RETURN);
     }
     for (std::size_t i = 0; i < lists_.size(); ++i) {
-      const PointVH corner = cornerOf(static_cast<int>(std::size(controls) + i));
-      user_.click(pointIn(window_, {static_cast<std::int16_t>(corner.v + 24),
-                                    static_cast<std::int16_t>(corner.h + 20)}));
+      clickAt(cornerOf(static_cast<int>(std::size(controls) + i)), 20, 24);
     }
     user_.finish();
   }
@@ -307,4 +308,17 @@ TEST(EveryKind, LooksAndWorksTheSameWhereverItIs) {
         EXPECT_EQ(std::ranges::count(disposed.pixels, inDialog ? dialogGround : windowGround),
                   std::ssize(disposed.pixels));
       }
+}
+
+TEST(EveryKind, TakesATapLikeAnyClick) {
+  Image worked[2];
+  for (const bool byTaps : {false, true}) {
+    Stage stage(true);
+    stage.work(byTaps);
+    worked[byTaps] = stage.picture();
+    stage.dispose();
+  }
+  for (std::size_t i = 0; i < std::size(controls) + 3; ++i)
+    EXPECT_EQ(differencesOf(partOf(worked[0], i, 0, 0), partOf(worked[1], i, 0, 0)), 0)
+        << (i < std::size(controls) ? controls[i].name : "list");
 }

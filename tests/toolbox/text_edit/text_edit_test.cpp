@@ -310,6 +310,11 @@ TEST_P(PlainAndStyled, ScrollsAndKeepsTheSelectionInView) {
     const std::string pixels = edit.pixels();
     EXPECT_TRUE(pixels == edit.freshPixels()) << dv;
   }
+  const int before = edit->destination.top;
+  desktop::moveMouse(20, 100);  // below the view, after the click
+  TextEditClick({10, 10}, false, edit);
+  EXPECT_EQ(edit->destination.top, before);
+  TextEditSetSelection(2, 9, edit);
   TextEditScroll(0, -200, edit);
   TextEditShowSelection(edit);
   EXPECT_EQ(TextEditPointAtOffset(2, edit).v, TextEditLinesHeight(0, 0, edit));

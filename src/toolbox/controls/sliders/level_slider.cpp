@@ -156,15 +156,13 @@ std::int64_t LevelSlider::valueAt(int h, int steps) const {
 }
 
 /// Both: false when the control has gone meanwhile.
-bool LevelSlider::drag(std::int16_t part) const {
+bool LevelSlider::drag(std::int16_t part, PointVH press) const {
   const int steps = part == trackPart && state().snapsTrackClicks ? state().ticksShown : 0;
   const std::int64_t start = value();
-  const PointVH press = mouseInPort();
   setValue(start, true, true);
   bool rests = isInside(press, thumbBox()) && !isKeyCodeDown(keyCode::controlWithAlt);
-  while (dragGoesOn(control_)) {
-    const PointVH mouse = mouseInPort();
-    if ((rests = rests && isInside(mouse, thumbBox()))) continue;
+  return followMouse(control_, press, [&](PointVH mouse) {
+    if ((rests = rests && isInside(mouse, thumbBox()))) return;
     if (isKeyCodeDown(keyCode::alt))
       setValue(start + std::int64_t{mouse.h - press.h} * state().step, true);
     else if (!isInside(mouse, trackingArea()))
@@ -173,16 +171,14 @@ bool LevelSlider::drag(std::int16_t part) const {
       setValue(state().defaultValue, true);
     else
       setValue(valueAt(mouse.h, steps), true);
-  }
-  return isControl(control_);
+  });
 }
 
-bool LevelSlider::repeatSteps(int direction) const {
+bool LevelSlider::repeatSteps(int direction, PointVH press) const {
   constexpr int firstDelay = 10;
   int delay = firstDelay;
   std::uint32_t due = GetTickCount60();
-  while (dragGoesOn(control_)) {
-    const PointVH mouse = mouseInPort();
+  return followMouse(control_, press, [&](PointVH mouse) {
     if (!isInside(mouse, trackingArea())) {
       delay = firstDelay;
     } else if (isKeyCodeDown(keyCode::control) && state().controlKeySetsDefault) {
@@ -192,8 +188,7 @@ bool LevelSlider::repeatSteps(int direction) const {
       due = GetTickCount60() + delay;
       delay = std::max(delay - 1, isKeyCodeDown(keyCode::alt) || delay == 0 ? 0 : 1);
     }
-  }
-  return isControl(control_);
+  });
 }
 
 /// The balloon stays for a moment. Others work meanwhile, and may dispose of the control.
@@ -205,11 +200,12 @@ static void linger() {
 }
 
 std::int16_t LevelSlider::track() const {
-  const std::int16_t part = partAt(mouseInPort());
+  const PointVH press = pressInPort();
+  const std::int16_t part = partAt(press);
   if (part == 0) return 0;
   const bool remains = part == thumbPart || part == trackPart
-                           ? drag(part)
-                           : repeatSteps(part == leftOfThumbPart ? -1 : 1);
+                           ? drag(part, press)
+                           : repeatSteps(part == leftOfThumbPart ? -1 : 1, press);
   if (!remains) return part;
   linger();
   if (isControl(control_)) setValue(value(), false, true);

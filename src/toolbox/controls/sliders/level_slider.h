@@ -47,8 +47,8 @@ class LevelSlider {
   void addBalloon(ScanRegion** region) const;
 
   std::int64_t valueAt(int h, int steps) const;
-  bool drag(std::int16_t part) const;
-  bool repeatSteps(int direction) const;
+  bool drag(std::int16_t part, PointVH press) const;
+  bool repeatSteps(int direction, PointVH press) const;
 
   void drawTitle() const;
   DrawingPort* world() const;

@@ -270,27 +270,26 @@ class PictureSlider {
     const ControlHandle control = control_;  // this object goes with it
     const WindowPortScope port((*control)->owner);
     const std::int16_t start = (*control)->value;
-    const PointVH press = mouseInPort();
+    const PointVH press = pressInPort();
     const int grip = isInside(press, thumb()) ? press.h - thumb().left : thumbWidth() / 2;
     int left = thumb().left;
     std::optional<int> lastMark;
-    while (dragGoesOn(control)) {
-      const PointVH mouse = mouseInPort();
+    followMouse(control, press, [&](PointVH mouse) {
       if (isInside(mouse, slopArea())) {
         const int wanted = mouse.h - grip;
         int reached = std::max<int>(track_.left, std::min<int>(wanted, limit().right));
         if (reached != left) reached = snap(wanted, lastMark).value_or(reached);
         if (std::exchange(left, reached) != reached) moveThumbTo(reached);
       } else {
-        if ((*control)->value == start) continue;
+        if ((*control)->value == start) return;
         show(start);
         left = thumb().left;
       }
       const ControlActionProc action = (*control)->action;
-      if (!action || toWord(action) == -1) continue;
+      if (!action || toWord(action) == -1) return;
       const ChildDrawingScope clientDraws((*control)->owner, nullptr);  // not over the slider
       action(control, variation_);
-    }
+    });
   }
 
   ControlHandle control_;

@@ -26,8 +26,14 @@ inline ScanRegion** regionOf(Word parameter) {
   return fromWord<ScanRegion**>(parameter & ~thumbRegionFlag);
 }
 
-/// Looking at the button may run the client, who may dispose of the control.
-inline bool dragGoesOn(ControlHandle control) { return isMouseStillHeld() && isControl(control); }
+/// Calls `follow` with the press, which may be over by now, and then with the mouse for as long as
+/// the button is held. False when the control has gone: looking at the button may run the client.
+template <typename Follow>
+bool followMouse(ControlHandle control, PointVH press, Follow follow) {
+  follow(press);
+  while (isMouseStillHeld() && isControl(control)) follow(mouseInPort());
+  return isControl(control);
+}
 
 inline void disposeWorld(DrawingPort*& world) {
   if (world) DisposeOffscreenWorld(std::exchange(world, nullptr));
