@@ -121,11 +121,11 @@ TEST_F(Events, NameNoWindowThatTheirOwnPumpingCloses) {
   TestWindow front({40, 140, 100, 200});
   doomed = &front;
   dispatchMessages();
-  SetTimer(behind.native(), 1, 1, [](HWND window, std::uint32_t, std::uintptr_t, std::uint32_t) {
-    KillTimer(window, 1);
-    doomed->close();
+  SetClientWindowProcedure(behind, [](HWND native, std::uint32_t message, WPARAM w, LPARAM l) {
+    if (message == WM_USER) doomed->close();
+    return DefWindowProcA(native, message, w, l);
   });
-  letTimePass(1);
+  PostMessageA(behind.native(), WM_USER, 0, 0);
   ToolboxEvent event;
   EXPECT_FALSE(EventGetNext(eventMask::update, &event));
   EXPECT_EQ(event.what, nullEvent);
