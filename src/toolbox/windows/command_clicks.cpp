@@ -13,10 +13,10 @@ static std::vector<CommandClick> clicks;
 
 PointVH addCommandClick(CommandClick click) {
   constexpr std::size_t mostClicks = 16;
-  if (click.part == inCloseBox)
-    std::erase_if(clicks, [&](const CommandClick& each) {
-      return each.part == inCloseBox && each.window == click.window;
-    });
+  std::erase_if(clicks, [&](const CommandClick& each) {
+    const bool isSameBox = each.part == inCloseBox && click.part == inCloseBox;
+    return !listedWindow(each.window) || (isSameBox && each.window == click.window);
+  });
   while (commandClickAt(click.where)) ++click.where.h;
   if (clicks.size() == mostClicks) clicks.erase(clicks.begin());
   clicks.push_back(click);

@@ -233,6 +233,21 @@ TEST(Windows, AreAllNamedWhenTheDesktopIsClosed) {
   }
 }
 
+TEST(Windows, HearOfTheirCloseBoxWhereAnotherHasBeenClosed) {
+  DesktopUser user;
+  const TestWindow below({100, 100, 200, 260});
+  TestWindow closed({100, 100, 200, 260});
+  for (ToolboxWindow* const expected : std::initializer_list<ToolboxWindow*>{closed, below}) {
+    user.click(below.closeBox());
+    const auto clicks = user.events(eventMask::mouseDown);
+    ASSERT_EQ(clicks.size(), 1u);
+    ToolboxWindow* found = nullptr;
+    EXPECT_EQ(FindWindowAtPoint(clicks[0].where, &found), inCloseBox);
+    EXPECT_EQ(found, expected);
+    if (found == closed) closed.close();
+  }
+}
+
 TEST(Windows, StayWithinTheMousesReach) {
   DesktopUser user;
   const TestWindow window({100, 100, 200, 260});
