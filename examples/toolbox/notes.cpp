@@ -44,7 +44,8 @@ void fitTextTo(ToolboxWindow* window) {
   WindowInvalidateRect(&window->portRect);
 }
 
-/// On the system's message in place of the update event, and so also while a person drags a window.
+/// On the system's message, and so also while a person drags a window. What the program has
+/// invalidated itself comes as an update event.
 void paint(ToolboxWindow* window) {
   SetCurrentPort(window);
   WindowBeginUpdate(window);
@@ -173,6 +174,7 @@ void handleNextEvent() {
   EventWaitNext(eventMask::all, &event, 6, nullptr);
   if (event.what == mouseDownEvent) click(event);
   if (event.what == keyDownEvent || event.what == autoKeyEvent) pressKey(event);
+  if (event.what == updateEvent && textOf(event.window())) paint(event.window());
   if (event.what == activateEvent && textOf(event.window()))
     event.modifiers& eventModifier::activating ? TextEditActivate(textOf(event.window()))
                                                : TextEditDeactivate(textOf(event.window()));

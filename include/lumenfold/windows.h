@@ -78,7 +78,9 @@ inline constexpr Operation<0x17, 5, platform::WNDPROC(ToolboxWindow*, platform::
     SetClientWindowProcedure;
 inline constexpr Operation<0x17, 6, platform::WNDPROC(ToolboxWindow*)> GetClientWindowProcedure;
 
-// ---- Updates
+// ---- Updates: the event comes until the window is drawn between WindowBeginUpdate and
+// WindowEndUpdate. What the system uncovers comes as WM_PAINT first, and as no event if it is drawn
+// then; what these three invalidate comes as an event only.
 
 /// These three work on the current port's window, in local coordinates.
 inline constexpr Operation<0x2a, 7, void(const Rectangle*)> WindowInvalidateRect;
