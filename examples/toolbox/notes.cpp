@@ -230,7 +230,7 @@ int main() {
   SetQuitMenuItem(fileMenu, quitItem);
   openNote();
   if (platform::desktop::hasDisplay()) {
-    while (!quitting && !platform::desktop::closeRequested()) handleNextEvent();
+    while (!quitting) handleNextEvent();
   } else if (!writeTwoNotes()) {
     std::fputs("Closing the last note didn't end the application.\n", stderr);
     return 1;

@@ -91,9 +91,15 @@ void holdClipboard(bool held);
 /// In the place of the process's own; not while anybody reads it.
 void setCommandLine(const std::string& line);
 
-/// What closing the desktop's window on the real screen does: every visible window gets the command
-/// of its close box. The second says whether that has happened.
+/// What closing the desktop's window on the real screen does. It is meant for the whole program:
+/// its windows get the commands of their close boxes one after another, from the front. The next
+/// one's turn comes when the last has gone, and those behind a modal dialog wait for its end. If
+/// one stays open, because the user has cancelled, the others do too as soon as somebody clicks or
+/// types again.
 void requestClose();
+/// From then until the next click or key. For those who get no such command: a loop without
+/// windows, and the filter of a modal dialog, which can end it. False while a dialog asks about a
+/// window that was told to close.
 bool closeRequested();
 
 // ---- The system around

@@ -2,7 +2,6 @@
 #include <lumenfold/platform/windows.h>
 #include <png.h>
 
-#include <atomic>
 #include <utility>
 
 #include "platform/gdi/printer_job.h"
@@ -74,20 +73,6 @@ bool savePng(const std::string& path, const Image& image) {
   png.flags = PNG_IMAGE_FLAG_FAST;
   return png_image_write_to_file(&png, path.c_str(), 0, bytes.data(), 0, nullptr) != 0;
 }
-
-// ---- Closing
-
-static constinit std::atomic<bool> closeWanted{false};
-
-void requestClose() {
-  closeWanted = true;
-  const auto lock = lockGdi();
-  for (const WindowObject* each : desktopWindow().children)
-    if (each->has(WS_VISIBLE) && takesInput(*each) && !(each->extendedStyle & WS_EX_TOPMOST))
-      PostMessageA(each->hwnd(), WM_SYSCOMMAND, SC_CLOSE, 0);
-}
-
-bool closeRequested() { return closeWanted; }
 
 // ---- The system around
 

@@ -222,6 +222,37 @@ TEST_F(Running, ADialogStaysModalUnderAnAlertThatHasGone) {
   EXPECT_FALSE(IsWindowEnabled(behind.native()));
 }
 
+TEST_F(Running, ClosingTheDesktopEndsADialogAndThenAsksAboutEachWindowBehind) {
+  const TestWindow other({140, 20, 240, 180});
+  WindowBeginUpdate(other);
+  WindowEndUpdate(other);
+  std::vector<ToolboxWindow*> closed;
+  const auto closeIfWanted = [&](const ToolboxEvent& event) {
+    ToolboxWindow* window = nullptr;
+    if (event.what != mouseDownEvent || FindWindowAtPoint(event.where, &window) != inCloseBox)
+      return;
+    if (AlertRunStopIcon(201, filter) != 1) return;
+    HideWindowRecord(window);
+    closed.push_back(window);
+  };
+  onEvent = [](ToolboxEvent&, std::int16_t& item) {
+    if (platform::desktop::closeRequested()) item = cancel;
+    return false;
+  };
+  user.clickAt(dialogItem(loop)).then(platform::desktop::requestClose);
+  BringWindowToFront(dialog);
+  EXPECT_EQ(run(filter), (Hits{loop, cancel}));
+  DialogClose(dialog);
+
+  user.wait(300).clickAt(dialogItem(2));
+  user.handleEvents(closeIfWanted);
+  EXPECT_EQ(closed, std::vector<ToolboxWindow*>{}) << "the user has cancelled";
+
+  user.then(platform::desktop::requestClose).wait(300).key(VK_RETURN).wait(300).key(VK_RETURN);
+  user.handleEvents(closeIfWanted);
+  EXPECT_EQ(closed, (std::vector<ToolboxWindow*>{behind, other}));
+}
+
 TEST_F(Running, KeepsOutTheWindowWhoseChildTheClientDrawsIn) {
   DialogDispose(std::exchange(dialog, nullptr));
   const platform::HWND child = platform::CreateWindowExA(

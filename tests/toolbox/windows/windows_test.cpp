@@ -207,12 +207,13 @@ TEST(Windows, AreDraggedSizedAndClosedByTheirFrames) {
   EXPECT_EQ(found, nullptr);
 }
 
-TEST(Windows, AreAllNamedWhenTheDesktopIsClosed) {
+TEST(Windows, AreAllNamedWhenTheyAreToldToCloseAtOnce) {
   DesktopUser user;
   const TestWindow first({100, 100, 200, 260}), sameCorner({100, 100, 300, 360}),
       over({60, 60, 200, 260});
   user.events();
-  desktop::requestClose();
+  for (const TestWindow* each : {&first, &sameCorner, &over})
+    platform::PostMessageA(each->native(), platform::WM_SYSCOMMAND, platform::SC_CLOSE, 0);
   std::set<ToolboxWindow*> closed;
   PointVH where{};
   user.handleEvents([&](const ToolboxEvent& event) {
@@ -246,6 +247,39 @@ TEST(Windows, HearOfTheirCloseBoxWhereAnotherHasBeenClosed) {
     EXPECT_EQ(found, expected);
     if (found == closed) closed.close();
   }
+}
+
+TEST(Windows, CloseWithTheDesktopOneAfterAnotherUntilOneStaysOpen) {
+  DesktopUser user;
+  const TestWindow back({20, 20, 80, 160}), stays({100, 100, 200, 260}), front({60, 60, 200, 260});
+  std::vector<ToolboxWindow*> told;
+  const auto closeAllButOne = [&](const ToolboxEvent& event) {
+    ToolboxWindow* found = nullptr;
+    if (event.what != mouseDownEvent || FindWindowAtPoint(event.where, &found) != inCloseBox)
+      return;
+    told.push_back(found);
+    if (found != stays) HideWindowRecord(found);
+  };
+  user.moveTo({120, 150});
+  user.events();
+  desktop::pressMouse();  // nobody looks before both requests
+  desktop::releaseMouse();
+  desktop::requestClose();
+  desktop::requestClose();
+  user.handleEvents(closeAllButOne);
+  EXPECT_EQ(told, (std::vector<ToolboxWindow*>{front, stays}));
+  EXPECT_TRUE(desktop::closeRequested());
+
+  user.click(pointIn(stays, {20, 20}));  // somebody works on
+  user.events();
+  EXPECT_FALSE(desktop::closeRequested());
+  HideWindowRecord(stays);
+  user.handleEvents(closeAllButOne);
+  EXPECT_EQ(told.size(), 2u);
+
+  desktop::requestClose();
+  user.handleEvents(closeAllButOne);
+  EXPECT_EQ(told, (std::vector<ToolboxWindow*>{front, stays, back}));
 }
 
 TEST(Windows, StayWithinTheMousesReach) {

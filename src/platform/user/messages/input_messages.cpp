@@ -85,6 +85,7 @@ bool consume(const UserDeed& deed, HWND window) {
   if (deed.key == VK_MENU && !deed.down)
     queue.altWasAlone = std::exchange(queue.lastKey, 0) == VK_MENU;
   if (!deed.down) return true;
+  if (!deed.wasDown) noteWorkAfterClosing(deed);
   queue.lastKey = deed.key == VK_MENU && attention().grab ? 0 : deed.key;
   queue.lastCharacter = deed.character;
   if (deed.key == VK_LBUTTON) {

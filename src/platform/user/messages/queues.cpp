@@ -58,7 +58,8 @@ bool PostMessageA(HWND window, std::uint32_t message, WPARAM wParam, LPARAM lPar
   const auto same = [&](const MSG& each) {
     return each.hwnd == window && each.message == message && each.wParam == wParam;
   };
-  const bool onlyOnce = message == tickMessage || message == WM_PALETTECHANGED;
+  const bool onlyOnce = message == tickMessage || message == WM_PALETTECHANGED ||
+                        (message == WM_SYSCOMMAND && wParam == SC_CLOSE);
   if (onlyOnce && std::ranges::any_of(queue->posted, same)) return true;
   queue->posted.push_back(messageOfNow(window, message, wParam, lParam));
   queue->wake.signal();
@@ -172,6 +173,7 @@ bool PeekMessageA(MSG* out, HWND window, std::uint32_t first, std::uint32_t last
                   std::uint32_t flags) {
   runInputScript();
   settleExposures();
+  askNextToClose();
   const MessageFilter filter{window, first, last};
   const bool remove = flags & PM_REMOVE, pastQuit = flags & peekPastQuit;
   std::optional<MSG> found = takePosted(filter, remove, pastQuit);

@@ -11,6 +11,8 @@
 
 namespace lumenfold::platform {
 
+struct UserDeed;
+
 struct Timer {
   HWND window;
   std::uintptr_t id;
@@ -49,6 +51,11 @@ const std::shared_ptr<ThreadQueue>& ownQueue();
 
 /// Whoever waits for a message looks again.
 void wakeAllQueues();
+
+/// When the one before has closed with the desktop. Takes the lock.
+void askNextToClose();
+/// Whoever presses a key or the button again works on, unless it is an answer in a modal dialog.
+void noteWorkAfterClosing(const UserDeed& press);
 
 /// One number from 0xC000 on for each name: registered messages and clipboard formats. Takes the
 /// lock.
