@@ -64,7 +64,7 @@ inline constexpr Operation<2, 518, ErrorCode(Movie, ColorLookupTable*** out)> Mo
 // ---- Place and shape ---------------------------------------------------------------------------
 
 inline constexpr Operation<2, 249, void(Movie, Rectangle* out)> MovieGetBox;
-/// Changes the movie's matrix.
+/// Changes the movie's matrix, but neither turns nor mirrors it.
 inline constexpr Operation<2, 250, void(Movie, const Rectangle*)> MovieSetBox;
 /// In the movie's space.
 inline constexpr Operation<2, 556, void(Movie, Rectangle* out)> MovieGetNaturalBox;

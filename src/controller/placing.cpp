@@ -86,14 +86,16 @@ void placeMovie(Controller& c, const Rectangle* given, std::uint32_t flags) {
   Rectangle room = given ? *given : before, box = room;
   if (c.bar.attached && !atTopLeft)
     room.bottom = coordinateOf(std::max<int>(room.top, room.bottom - controllerBarHeight));
-  if (isEmpty(before)) {
+  Rectangle size = before;
+  if (isEmpty(before) && !isEmpty(room)) MovieGetNaturalBox(c.movie, &size);  // it had no room
+  if (isEmpty(size)) {
     if (widthOf(room) != 0) c.bar.sizelessWidth = widthOf(room);
     if (!atTopLeft)
       box = movedTo(before, (room.left + room.right) / 2 - c.bar.sizelessWidth / 2,
                     (room.top + room.bottom) / 2 - controllerBarHeight / 2);
   } else {
     c.bar.sizelessWidth = usualSizelessWidth;
-    box = flags & placeFilling ? room : fitted(before, room);
+    box = flags & placeFilling || isEmpty(room) ? room : fitted(size, room);
     if (atTopLeft) box = movedTo(box, room.left, room.top);
   }
   if (box != before) MovieSetBox(c.movie, &box);
@@ -271,7 +273,7 @@ std::int32_t getBoundsRect(Controller& c, Rectangle* out) {
 std::int32_t setBoundsRect(Controller& c, const Rectangle* bounds) {
   Rectangle room = *bounds;
   if (c.bar.attached) {
-    room.bottom = coordinateOf(std::max<int>(room.top, room.bottom - controllerBarHeight));
+    room.bottom = coordinateOf(room.bottom - controllerBarHeight);
     return MovieControllerPosition(c.target, &room, nullptr, placeAtTopLeft | placeFilling);
   }
   room.bottom = coordinateOf(std::max<int>(room.bottom, room.top + controllerBarHeight));

@@ -84,23 +84,35 @@ TEST_F(InWindow, AMovieThatMovesTakesFrameAndBarAlong) {
   EXPECT_EQ(pixel(100, 168), bar);
 }
 
-TEST_F(InWindow, AMovieIsUprightAgainAfterRoomThatWasLowerThanTheBar) {
+/// Also one that is mirrored or turned.
+TEST_F(InWindow, AMovieComesBackFromRoomThatWasTooSmall) {
   open();
-  Rectangle usual, box;
-  MovieGetBox(movie, &usual);
-  TransformMatrix upright, matrix;
-  MovieGetMatrix(movie, &upright);
-  for (const std::int16_t room : {10, 0, 16}) {
-    SCOPED_TRACE(room);
-    for (const std::int16_t bottom : {room, std::int16_t(usual.bottom + 16)}) {
-      const Rectangle bounds{0, 0, bottom, usual.right};
-      MovieControllerSetBoundsRect(controller, &bounds), run();
-    }
-    MovieGetMatrix(movie, &matrix);
-    EXPECT_EQ(matrix.m[1][1], upright.m[1][1]);
-    MovieGetBox(movie, &box);
-    EXPECT_EQ(box, usual);
+  constexpr Rectangle usual{0, 0, height, width}, bounds{0, 0, height + 16, width};
+  constexpr Rectangle rooms[] = {{0, 0, 0, 0}, {0, 0, 10, width}, {0, 0, 16, width}, {0, 0, 76, 0},
+                                 {0, 0, 1, 1}, {0, 0, 17, 1},     {9, 9, 5, 5}};
+  TransformMatrix mirrored = identityMatrix, turned = identityMatrix, before, after;
+  ScaleMatrixAbout(&mirrored, -fixedOne, fixedOne, 0, 0);
+  RotateMatrixAbout(&turned, toFixed(90), 0, 0);
+  for (const TransformMatrix& matrix : {identityMatrix, mirrored, turned}) {
+    MovieSetMatrix(movie, &matrix);
+    MovieSetBox(movie, &usual);
+    MovieGetMatrix(movie, &before);
+    for (const Rectangle& room : rooms)
+      for (const int way : {0, 1, 2, 3, 4, 5}) {
+        if (way < 4) MovieControllerPosition(controller, &room, nullptr, way);  // with all flags
+        if (way == 4) MovieControllerSetBoundsRect(controller, &room);
+        if (way == 5) MovieSetBox(movie, &room);
+        run();
+        MovieControllerSetBoundsRect(controller, &bounds), run();
+        MovieGetMatrix(movie, &after);
+        EXPECT_TRUE(MatricesEqual(&before, &after)) << "room " << &room - rooms << ", way " << way;
+      }
   }
+  for (const Rectangle& room : {rooms[0], bounds})
+    MovieControllerPosition(controller, &room, nullptr, 0);
+  Rectangle box;
+  MovieGetBox(movie, &box);
+  EXPECT_EQ(box, (Rectangle{27, 156, 33, 164})) << "in the middle, with its own size";
 }
 
 TEST_F(InWindow, ADetachedBarWorksFromAnotherWindow) {

@@ -166,6 +166,7 @@ struct MovieDisplay {
   bool suppressMediaQueries = false;
   TimeValue madeFor = 0, nextChange = -1;  // the regions hold from one to the other
   Rectangle box = {}, naturalBox = {};
+  TransformMatrix matrixOfBox = {}, matrixBeforeBox = {};  // after and before MovieSetBox
   Rectangle posterBox = {};
   bool posterBoxGiven = false;
   ScanRegion** clip = nullptr;         // the client's, in the port's space

@@ -67,18 +67,30 @@ void forgetScaleAndPlace(MovieRecord& movie) {
   movieGeometryChanged(movie);
 }
 
+/// Each box begins with the matrix before the last one: an empty or tiny one leaves little of it.
+void forgetLastBox(MovieRecord& movie) {
+  MovieDisplay& display = movie.display;
+  if (!MatricesEqual(&movie.header.matrix, &display.matrixOfBox))
+    display.matrixBeforeBox = movie.header.matrix;
+  movie.header.matrix = display.matrixBeforeBox;
+  movieGeometryChanged(movie);
+}
+
+/// One that is turned over is empty: it doesn't mirror the movie.
 ErrorCode setBox(MovieRecord& movie, const Rectangle* wanted) {
   if (!wanted) return nullRectangleError;
   const Rectangle box = *wanted;
+  const int width = std::max(widthOf(box), 0), height = std::max(heightOf(box), 0);
   TransformMatrix& matrix = movie.header.matrix;
+  forgetLastBox(movie);
   if (ClassifyMatrix(&matrix) < linearKind) forgetScaleAndPlace(movie);
   const Rectangle old = currentBox(movie);
   const auto scaleOf = [&](int axis, int size, int oldSize) {
     if (oldSize == 0) matrix.m[axis][axis] = 0;
     return oldSize == 0 ? fixedOne : divideFixed(size, oldSize);
   };
-  const FixedPoint across = scaleOf(0, widthOf(box), widthOf(old)),
-                   down = scaleOf(1, heightOf(box), heightOf(old));
+  const FixedPoint across = scaleOf(0, width, widthOf(old)),
+                   down = scaleOf(1, height, heightOf(old));
   ScaleMatrixAbout(&matrix, across, down, toFixed(old.left), toFixed(old.top));
   OffsetMatrix(&matrix, wrappingSubtract(toFixed(box.left), toFixed(old.left)),
                wrappingSubtract(toFixed(box.top), toFixed(old.top)));
@@ -89,6 +101,7 @@ ErrorCode setBox(MovieRecord& movie, const Rectangle* wanted) {
       if (matrix.m[axis][axis] == 0) matrix.m[axis][axis] = fixedOne;
     movieGeometryChanged(movie);
   }
+  movie.display.matrixOfBox = matrix;
   if (movie.choosesAlternates && movie.alternateGroupCount) MovieSelectAlternates(movie.self);
   return noError;
 }
