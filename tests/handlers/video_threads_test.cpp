@@ -7,6 +7,7 @@
 
 #include "handlers/media_tools.h"
 #include "handlers/video/frame_queue.h"
+#include "imagecompression/codec_support.h"
 #include "support/coded_films.h"
 #include "support/jpeg_streams.h"
 #include "support/run_length_extension.h"
@@ -735,6 +736,84 @@ TEST_F(Shown, AnEffectGoesOnWhileItsNextFrameWaits) {
     const TimeValue time = MovieGetTime(movie, nullptr);
     EXPECT_EQ(picture().at(1, 1) & 0xFF, QueuingEffect::blueAt(time)) << time;
   });
+}
+
+/// Paints its frames' numbers, and fails to decode one of them a few times.
+struct FailingCodec {
+  static constexpr FourCharacterCode type = "fail"_4cc;
+  static constexpr int unlucky = 5;
+  static inline std::atomic<FourCharacterCode> format;
+  static inline std::atomic<int> failures;
+
+  static void registerCodec() {
+    using Table =
+        ComponentSelectorTable<FailingCodec, 0x10000, Accepts<CodecGetInfo>,
+                               Answers<ExamineBandRequest, &FailingCodec::examine>,
+                               Accepts<ReportBandNeeds>, Accepts<StartBand>,
+                               Answers<DecodeBand, &FailingCodec::decode>, Accepts<FinishBand>>;
+    const ComponentDescription kind{decompressorType, type};
+    RegisterComponentEntry(&kind, Table::answer, registerGlobally, nullptr, nullptr, nullptr);
+  }
+
+  std::int32_t open(InstanceReference self) { return TargetRequest(delegate, self); }
+  std::int32_t examine(CodecDecompressParams* params) {
+    **formats.handle() = format;
+    (*formats.handle())[1] = 0;
+    params->wantedFormats = formats.handle();
+    return noError;
+  }
+  std::int32_t decode(BandDecodeRecord* band) {
+    const int number = *band->dataPointer;
+    if (number == unlucky && failures > 0) {
+      --failures;
+      return badCodecDataError;
+    }
+    for (int y = 0; y < height; ++y)
+      std::memset(band->destinationAddress + y * band->rowBytes, number, 4 * width);
+    return noError;
+  }
+
+  WantedFormats formats;
+  OwnedInstance delegate{OpenFirstMatchingInstance(decompressorType, baseDecompressorSubtype)};
+};
+
+TEST_F(Shown, AFrameThatFailsAtItsTimeIsTriedAgainAndToldAndTheFilmGoesOn) {
+  FailingCodec::registerCodec();
+  moveToScreen();
+  std::vector<int> withoutIt = counting(0, 9);
+  std::erase(withoutIt, FailingCodec::unlucky);
+  const auto play = [&](int failures, int step) {
+    FailingCodec::failures = 0;
+    goTo(0);
+    FailingCodec::failures = failures;
+    std::vector<int> seen;
+    std::set<int> errors;
+    MovieStart(movie);
+    playFor(movie, 1100, step, [&] {
+      errors.insert(MovieGetTrackIdleError(movie, nullptr));
+      if (const int now = picture().at(1, 1) & 0xFF; seen.empty() || seen.back() != now)
+        seen.push_back(now);
+    });
+    MovieStop(movie);
+    EXPECT_EQ(errors, (std::set<int>{badCodecDataError, noError}));
+    return seen;
+  };
+  for (const std::uint16_t flags : {0, int{sampleNotSync}})
+    for (const FourCharacterCode format : {pixelFormat::bgra, 32u}) {  // without and with a buffer
+      SCOPED_TRACE(testing::Message() << "sample flags " << flags << ", format " << format);
+      FailingCodec::format = format;
+      const Track track = addTrack(movie, videoMediaType, 600, width, height, [&](Media media) {
+        ImageDescription description = describeVideo({.width = width, .height = height});
+        description.codecType = FailingCodec::type;
+        for (int i = 0; i < 10; ++i)
+          addSamples(media, description, std::string(4, char(i)), frameDuration, 1,
+                     i == 0 ? 0 : flags);
+      });
+      EXPECT_EQ(play(1, 20), counting(0, 9));
+      EXPECT_EQ(play(1000, 20), withoutIt);
+      EXPECT_EQ(play(1000, 250), (std::vector{0, 2, 4, 7, 9}));
+      TrackDispose(track);
+    }
 }
 
 TEST_F(Shown, APictureHoldsTheFrameOfItsTime) {

@@ -263,6 +263,7 @@ class VideoHandler : public PlayingHandler {
   FrameQueue queue_;
   std::optional<PrefetchCursor> cursor_;
   TimeValue lastDueTime_ = -1;
+  std::int32_t frameError_ = noError;  // of a scheduled frame, until an idle has dealt with it
   int codecBlocks_ = 0;
   std::int32_t firstTouchedChunk_ = 0, lastTouchedChunk_ = 0;
 

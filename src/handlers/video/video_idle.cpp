@@ -116,6 +116,7 @@ bool VideoHandler::mayDecodeInPort(std::int32_t wanted, const SyncState& sync,
   return !drawsOnScreen() || edit->movieTimeAt(keyFrame.time) >= lastShownTime_;
 }
 
+/// On the screen, a film goes on without a damaged frame once that has had its time.
 std::int32_t VideoHandler::runPass(Pass& pass) {
   const std::int32_t known = pass.inBuffer ? heldSample_ : currentSample_;
   const bool resumes = known >= pass.sync.previous && known < pass.wanted &&
@@ -130,7 +131,9 @@ std::int32_t VideoHandler::runPass(Pass& pass) {
     if (!shows) flags |= frameFlag::decodeOnly;
     if (pass.inBuffer && resumes) flags |= frameFlag::noNewBuffer;
     std::uint16_t answer = 0;
-    if (const std::int32_t error = decodeNow(sample, pass.movieTime, flags, answer)) return error;
+    const std::int32_t error = decodeNow(sample, pass.movieTime, flags, answer);
+    if (error == badCodecDataError && sample != pass.wanted && rate_ > 0 && !synchronous_) continue;
+    if (error) return error;
     if (answer & frameOutFlag::usedBuffer) pass.inBuffer = true;
     heldSample_ = answer & frameOutFlag::usedBuffer ? sample : 0;
     if (shows) {
@@ -233,7 +236,9 @@ std::int32_t VideoHandler::idle(std::uint32_t flags, std::uint32_t* out, TimeVal
   MediaHandlerIdle(delegate, flags, nullptr, movieTime, timeBaseTime);
 
   synchronous_ = flags & idleSynchronous || !drawsOnScreen();
-  if (synchronous_ || flags & idleMustDraw) flushSequence();
+  // The frames behind one that couldn't be decoded may depend on it.
+  const std::int32_t frameError = std::exchange(frameError_, noError);
+  if (synchronous_ || flags & idleMustDraw || frameError) flushSequence();
   if (flags & idleMustDraw) {
     currentSample_ = 0;
     if (codecAnswer_ & frameOutFlag::inBands) heldSample_ = 0;
@@ -251,7 +256,7 @@ std::int32_t VideoHandler::idle(std::uint32_t flags, std::uint32_t* out, TimeVal
   keepQueueGoing(time, answer & idleDrew, budget);
   for (auto& input : imageInputs_) input.second.releasePassedImages(movieTime, rate_ >= 0);
   tell(out, answer);
-  return lastIdleResult_ = result;
+  return lastIdleResult_ = result ? result : frameError;
 }
 
 }  // namespace lumenfold

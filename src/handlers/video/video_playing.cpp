@@ -34,6 +34,9 @@ void VideoHandler::collectReports() {
       if (report.flags & completionFlag::screenMissed) {  // an idle finds the way back from there
         currentSample_ = heldSample_ = 0;
         codecAborted_ = true;
+      } else if (report.result != frameWithdrawnError) {
+        frameError_ = report.result;
+        report.frame->needsIdle = true;
       }
       continue;
     }

@@ -58,8 +58,12 @@ void retireFrame(Sequence& chain) {
 }
 
 /// The parent's codec is through with a frame that the chain waits for.
-void passToChain(Sequence& chain, bool decoded) {
-  if (!decoded) CodecDropQueuedFrame.callUnlocked(chain.codecInstance, dropOldestFrame);
+void passToChain(Sequence& chain, ErrorCode result, std::uint16_t flags) {
+  if (result != noError || flags & dropped) {
+    chain.reports.dropResult = result;
+    CodecDropQueuedFrame.callUnlocked(chain.codecInstance, dropOldestFrame);
+    chain.reports.dropResult = noError;
+  }
   {
     const SequenceLock lock(sequenceMutex);
     if (chain.reports.framesCompleted < chain.reports.framesQueued) ++chain.reports.framesCompleted;
@@ -114,7 +118,7 @@ bool takeReport(const SharedSequence& sequence, ErrorCode result, std::uint16_t 
   if (retires) retireFrame(*sequence);
   if (const SharedSequence chain = chainOf(*sequence); chain && chain->reports.framesInFlight > 0) {
     const bool flushed = result == frameWithdrawnError && sequence->reports.flushes > 0;
-    if (retires && !flushed) passToChain(*chain, result == noError && !(flags & dropped));
+    if (retires && !flushed) passToChain(*chain, result, flags);
     return retires;
   }
   noteReport(*sequence, result, flags);
@@ -127,6 +131,7 @@ void takeAndTell(ImageSequence reference, ErrorCode result, std::uint16_t flags,
                  CodecCompletionProc caller) {
   if (flags & endScreenAccess) endSequenceAccess(reference);
   const SharedSequence sequence = findSequence(reference);
+  if (sequence && flags & dropped && result == noError) result = sequence->reports.dropResult;
   const bool retired = sequence && takeReport(sequence, result, flags);
   const bool chained = sequence && parentOf(*sequence);
   if (caller.procedure && caller.procedure != DefaultSequenceCompletion)
