@@ -55,6 +55,8 @@ struct CodecCapabilities {
   /// two, and with both it may be given either format.
   std::int16_t wantedPixelSize;
   std::int16_t extendWidth, extendHeight;  // columns and rows that it needs beyond the image
+  /// When memory is short, the image comes in bands: the least height, and the steps above it. A
+  /// codec that needs whole frames answers the image's height for both.
   std::int16_t bandMinimum, bandIncrement;
   std::int16_t reserved;
   std::uint32_t bandTime;
@@ -114,7 +116,9 @@ struct CodecDecompressParams {
   std::uint16_t sourcesSeed, sourcesDataSeed;
   SecondarySource* sources;
   ScanRegion** clipRegion;
-  FourCharacterCode** wantedFormats;  // answer of a preflight: a handle, ends with 0, the codec's
+  /// Answer of a preflight: a handle, ends with 0, the codec's. A buffer for a grey format has the
+  /// indexed one of the same depth, with grey colours: for grey8 the codec gets format 8.
+  FourCharacterCode** wantedFormats;
   std::uint32_t fillKind, fillValue;  // answer of a preflight
   const VirtualStart* secondaryTime;
   std::uint8_t codecReportByte;  // answer of a band: not 0 has an effect drawn again as time passes
@@ -141,7 +145,9 @@ struct CodecCompressParams {
   PixelMap previousPixMap;  // all 0 without temporal compression
   std::uint32_t spatialQuality;
   std::uint32_t temporalQuality;  // 0: a key frame
-  FixedPoint similarity;          // answer: 0 for a key frame, up to 255.0 for no change
+  /// Answer: 0 for a key frame, up to 255.0 for no change. A frame below 6.0 is compressed again as
+  /// a key frame; once half of the frames to the next key frame have passed, one below 26.0.
+  FixedPoint similarity;
   CodecSettings* codecSettings;
   std::uint16_t sourcesSeed, sourcesDataSeed;
   SecondarySource* sources;

@@ -43,7 +43,8 @@ struct ProgressProcRecord {
   Word refcon;
 };
 
-/// Makes that many bytes available at *data, which it may move. Null data: go to this position.
+/// Makes that many bytes available at *data, which it may move. Null data: go to this position. The
+/// data of the call that gets this record is a buffer with the first load in it.
 struct DataLoadingProcRecord {
   ErrorCode (*procedure)(const std::uint8_t** data, std::int32_t bytesNeeded, Word refcon);
   Word refcon;

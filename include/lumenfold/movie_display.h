@@ -90,7 +90,8 @@ inline constexpr Operation<2, 151, void(Track)> TrackGeometryChanged;
 /// In the movie's space, and saved with it.
 inline constexpr Operation<2, 256, ScanRegion**(Movie)> MovieGetStoredClip;
 inline constexpr Operation<2, 257, void(Movie, ScanRegion**)> MovieSetStoredClip;
-/// In the port's space.
+/// In the port's space. What the movie has drawn outside a new one stays there until the client
+/// erases it.
 inline constexpr Operation<2, 252, ScanRegion**(Movie)> MovieGetDisplayClipRegion;
 inline constexpr Operation<2, 253, void(Movie, ScanRegion**)> MovieSetDisplayClipRegion;
 
