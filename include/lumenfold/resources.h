@@ -65,7 +65,9 @@ inline constexpr Operation<0x20, 48,
                                 std::int16_t script)>
     CreateResourceFileFromSpec;
 /// Writes the file back and closes it; 0 closes every one, the library's own last. It is closed
-/// also when its changes can't be written, and they are lost: call UpdateResourceFile first.
+/// also when its changes can't be written, and they are lost: call UpdateResourceFile first. To
+/// drop the changes, set the file's attributes to resourceFileReadOnly before; what was written at
+/// once, as by WriteChangedResource, may stay.
 inline constexpr Operation<0x20, 3, void(ResourceFileRef)> CloseResourceFile;
 /// Writes what has changed. On failure the file keeps its old contents and the changes their marks.
 /// Once it has been written otherwise, by another program or through another reference, the answer

@@ -21,7 +21,9 @@ inline constexpr Operation<0x28, 2, Handle(ConstCountedText)> NewStringHandle;
 /// The 'STR ' resource of that id, which stays its file's.
 inline constexpr Operation<0x28, 4, Handle(std::int16_t id)> GetStringResource;
 
-// Comparisons: -1, 0 or 1 where there is an order; 0 for equal and 1 for different otherwise
+// Comparisons: -1, 0 or 1 where there is an order; 0 for equal and 1 for different otherwise. They
+// go by the characters' numbers, and only A to Z are the same in both cases. For letters like É,
+// let LowercaseTextPlatform change both texts first.
 inline constexpr Operation<0x28, 28, std::int16_t(ConstCountedText, ConstCountedText)>
     CompareCountedStringsExact;
 inline constexpr Operation<0x28, 35, std::int16_t(ConstCountedText, ConstCountedText, bool exact)>
@@ -64,6 +66,7 @@ inline constexpr Operation<
 /// A to Z become a to z; code is 0, or nothing happens.
 inline constexpr Operation<0x28, 9, void(void* text, std::int16_t length, std::int16_t code)>
     LowercaseAsciiText;
+/// All letters of code page 1252.
 inline constexpr Operation<0x28, 16, void(void* text, std::int16_t length)> LowercaseTextPlatform;
 
 // Widths in pixels, in the current port's font

@@ -229,6 +229,17 @@ TEST_F(Resources, RefusesWhatCantBeAdded) {
   DestroyHandle(other);
 }
 
+TEST_F(Resources, ChangesAreDroppedByClosingTheFileAsReadOnly) {
+  add("kept", "TEST"_4cc, 1);
+  reopen();
+  add("new", "TEST"_4cc, 2);
+  RemoveResourceFromFile(LoadResourceById("TEST"_4cc, 1));
+  SetResourceFileAttributes(file, resourceFileReadOnly);
+  reopen();
+  EXPECT_EQ(CountResourcesOfTypeInCurrentFile("TEST"_4cc), 1);
+  EXPECT_EQ(contentsOf(LoadResourceById("TEST"_4cc, 1)), "kept");
+}
+
 TEST_F(Resources, TheMapTakesNoMoreThanItsOffsetsReach) {
   int count = 0;
   for (ErrorCode error = noError; error == noError && count < 7000; ++count) {
