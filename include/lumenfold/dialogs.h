@@ -97,7 +97,9 @@ inline constexpr Operation<0x0c, 14, void(ToolboxDialog*, std::int16_t item)> Di
 /// The first item at a local point, counted from 0; -1 for none.
 inline constexpr Operation<0x0c, 15, std::int16_t(ToolboxDialog*, PointVH)> DialogFindItem;
 
-/// What return and escape hit while the dialog is modal. Both answer 0.
+/// What return and escape hit while the dialog is modal. Both answer 0. An edit text of several
+/// lines gets its returns only while the default item is 0, which a filter can set by
+/// `currentEditItem`.
 inline constexpr Operation<0x0c, 38, ErrorCode(ToolboxDialog*, std::int16_t item)>
     DialogSetDefaultItem;
 inline constexpr Operation<0x0c, 39, ErrorCode(ToolboxDialog*, std::int16_t item)>
@@ -126,8 +128,9 @@ inline constexpr Operation<
 
 /// Sees the loop's events, and clicks and characters in some kinds of items before these do. It
 /// ends the loop by leaving an item number: for a null event when no other came, or together with
-/// the answer true for a click or character, which the item then doesn't get. It isn't asked about
-/// what is pasted.
+/// the answer true for a click or character, which the item then doesn't get: true alone swallows
+/// it. A character's message is the character, not its key's code. It isn't asked about what is
+/// pasted.
 using ModalFilter = bool (*)(ToolboxDialog*, ToolboxEvent*, std::int16_t* item);
 
 /// Runs the front dialog until an item is hit; without one, nothing is stored. The other windows
@@ -145,7 +148,8 @@ inline constexpr Operation<0x0e, 24, bool(const ToolboxEvent*)> EventIsCancel;
 /// Takes such an event when it is the next key. `out` may be null.
 inline constexpr Operation<0x0e, 25, bool(ToolboxEvent* out)> EventCheckUserCancel;
 
-// ---- Modeless dialogs
+// ---- Modeless dialogs. Tab, return and escape only come to the client's event loop, as keys;
+// kCtrlFocus moves the focus. Updates come again until they are given to DialogHandleEvent.
 
 /// Gets the hits of a dialog outside DialogRunModal, of which there are no events: a click as a
 /// mouse-down whose message is the item, an edit text's focus and changes as a key-down, and
@@ -166,7 +170,8 @@ namespace hitPart {
 inline constexpr std::int16_t click = 1, editing = 3, painting = 6;
 }
 
-// ---- Alerts: each answers the item that was hit, or 0 when its resources are missing
+// ---- Alerts: each answers the item that was hit, or 0 when its resources are missing. Escape hits
+// none, unless the filter calls DialogSetCancelItem.
 
 using AlertSignature = std::int16_t(std::int16_t id, ModalFilter);
 inline constexpr Operation<0x0c, 20, AlertSignature> AlertRunNoIcon;

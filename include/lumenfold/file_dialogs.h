@@ -16,8 +16,8 @@ namespace lumenfold {
 
 /// While the dialog runs, both replies follow its selection. Names are whole paths in the library's
 /// own form, such as `C:\films\first.mov`: its operations take them as they are, std::filesystem
-/// doesn't. They are in UTF-8, as is the name that a save dialog is to offer. Prompts are ordinary
-/// texts.
+/// doesn't. They are in UTF-8, as is the name that a save dialog is to offer: a whole path makes it
+/// start in that folder. Prompts are ordinary texts.
 struct FileDialogReply {
   std::uint8_t good = 0, replacing = 0;  // the second stays 0
   FourCharacterCode type = 0;
@@ -62,7 +62,8 @@ inline constexpr FourCharacterCode importableMovies = "MooV"_4cc,
 /// The reference of the dialog that hook and filter get.
 inline constexpr FourCharacterCode fileDialogReference = "stdf"_4cc;
 
-// ---- Opening
+// ---- Opening. A type that the library doesn't know is an extension, filled up with blanks: "FLM "
+// lists *.flm as "<unknown>(*.FLM)". Only the library's types have names, those of their importers.
 
 inline constexpr Operation<0x26, 7,
                            void(FileFilter, std::int16_t typeCount, const FourCharacterCode* types,

@@ -6,8 +6,10 @@
 //   const std::int16_t row = ListAddRows(1, INT16_MAX, list);
 //   ListSetCellData("Cello", 5, {row, 0}, list);
 //
-// A component shows the list in a native list box, which scrolls and selects by itself. A null list
-// and a cell outside the data bounds do nothing, and read as 0.
+// A component shows the list in a native list box, which scrolls and selects by itself. It takes
+// the arrow keys once it has been clicked, or its window of the class "ListBox" was given to
+// platform::SetFocus: tab doesn't reach it. A null list and a cell outside the data bounds do
+// nothing, and read as 0.
 #pragma once
 
 #include <lumenfold/components.h>

@@ -31,8 +31,8 @@ inline constexpr int controllerBarHeight = 16;
 
 /// How a movie goes into a rectangle. Without flags the bar's rows come out of the rectangle, and
 /// the movie is centred in the rest, shrunk if it must be. With the first, the bar lies outside and
-/// the movie in the top left corner; with the second, the movie fills it. Without room
-/// it doesn't show, and comes back with the next rectangle.
+/// the movie in the top left corner; with the second, the movie fills it. Without room it doesn't
+/// show, and comes back with the next rectangle.
 inline constexpr std::uint32_t placeAtTopLeft = 1, placeFilling = 2, placeWithoutInvalidating = 32;
 /// Only for MovieControllerNew.
 inline constexpr std::uint32_t newControllerWithBadge = 4, newControllerHidden = 8,

@@ -39,7 +39,8 @@ inline constexpr Operation<2, 412,
                                  FourCharacterCode creator, std::int16_t script,
                                  std::uint32_t creationFlags)>
     MovieFlattenToNew;
-/// The same, and the new movie is saved in the file as by MovieFileAddResource.
+/// The same, and the new movie is saved in the file as by MovieFileAddResource. That leaves a
+/// second file, "NAME.#Res"; the operation above, with flattenWithMovieAtom, leaves one.
 inline constexpr Operation<
     2, 411,
     void(Movie, std::uint32_t flags, const void* destination, FourCharacterCode creator,

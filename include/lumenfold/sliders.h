@@ -1,4 +1,4 @@
-// The two sliders that come with the library.
+// The two sliders that come with the library. They take no keys, and tab passes them by.
 #pragma once
 
 #include <lumenfold/controls.h>
