@@ -55,7 +55,8 @@ inline constexpr Operation<0x03, 28,
                            ErrorCode(ImageDescription**, const void* data, std::int32_t bufferSize,
                                      const DataLoadingProcRecord*, std::int32_t* size)>
     MeasureCompressedImageSize;
-/// From 0 to 1: the share of the pixels that the compressed image has too.
+/// From 0 to 1: the share of the rectangle's pixels that the compressed image has too. That is an
+/// image of the rectangle, or of the whole map.
 inline constexpr Operation<0x03, 29,
                            ErrorCode(PixelMap**, const Rectangle*, ImageDescription**,
                                      const void* data, FixedPoint* similarity)>

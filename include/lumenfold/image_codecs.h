@@ -99,8 +99,10 @@ struct CodecDecompressParams {
   ProgressProcRecord progressProc;
   CodecCompletionProc completionProc;
   DataLoadingProcRecord dataLoadingProc;
-  DrawingPort* port;           // the destination, or the buffer
-  PixelMap destinationPixMap;  // row bytes without their flag; the format is never 0
+  DrawingPort* port;  // the destination, or the buffer
+  /// Row bytes are without their flag, and the format is never 0. While `conditionFlags` name no
+  /// change, it still holds the frame before. Where an image has no alpha, write 0.
+  PixelMap destinationPixMap;
   /// A band: the pixels to draw, from the destination rectangle's top left, or null. A preflight:
   /// the clip, which is a ScanRegion** to be cast, or null.
   BitmapRecord* maskBits;

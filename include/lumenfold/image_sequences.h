@@ -34,8 +34,9 @@ inline constexpr Operation<0x03, 93,
     StartDecompressionSequenceExtended;
 
 /// Without a completion the frame is drawn when the call returns. With one, the data must stay
-/// until the frame is reported; only such a frame can be given a time. Flags are frameFlag, out
-/// flags frameOutFlag; nothingVisibleError is no harm.
+/// until the frame is reported; only such a frame can be given a time, and 30 can wait for theirs:
+/// the next is refused with frameQueueError. Flags are frameFlag, out flags frameOutFlag;
+/// nothingVisibleError is no harm.
 inline constexpr Operation<0x03, 94,
                            ErrorCode(ImageSequence, const void* data, std::int32_t size,
                                      std::uint16_t flags, std::uint16_t* outFlags,
@@ -153,6 +154,7 @@ inline constexpr Operation<0x03, 54, ErrorCode(ImageSequence, std::int32_t)>
     SequenceSetKeyFrameRate;
 inline constexpr Operation<0x03, 75, ErrorCode(ImageSequence, std::int32_t* out)>
     SequenceGetKeyFrameRate;
+/// Null is refused; zeros take the settings back.
 inline constexpr Operation<0x03, 80, ErrorCode(ImageSequence, const CodecSettings*)>
     SequenceSetCodecSettings;
 inline constexpr Operation<0x03, 83, ErrorCode(ImageSequence, CodecSettings* out)>

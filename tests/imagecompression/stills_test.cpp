@@ -114,6 +114,21 @@ TEST(Stills, SimilarityIsTheShareOfPixelsThatAreAlike) {
             badCodecDataError);
 }
 
+TEST(Stills, SimilarityIsThatOfARectangleToItsOwnImageOrToTheMaps) {
+  std::mt19937 random;
+  const Rectangle all = rectAt(30, 10, 20, 16), part = rectAt(33, 12, 9, 8);
+  const plain::World world(32, all);
+  world.pixels().fill(random);
+  for (const Rectangle& imaged : {all, part}) {
+    const Still still(mapOf(world), rawCodecType, 0, &imaged);
+    FixedPoint share = -1;
+    EXPECT_EQ(
+        MeasureImageSimilarity(mapOf(world), &part, still.description, still.data.data(), &share),
+        noError);
+    EXPECT_EQ(share, fixedOne);
+  }
+}
+
 // ---- Placing -----------------------------------------------------------------------------------
 
 /// Each pixel says where it is.

@@ -1,5 +1,6 @@
 // An image is decoded band by band: to be compressed by another codec, or compared with pixels.
 
+#include "drawing/geometry/mapping.h"
 #include "drawing/ports/pixel_maps.h"
 #include "drawing/ports/ports.h"
 #include "frame/operations.h"
@@ -107,11 +108,14 @@ int countAlike(const PixelMap& rows) {
 ErrorCode measureSimilarity(PixelMap** pixels, const Rectangle* rect,
                             ImageDescription** description, const void* data,
                             FixedPoint* similarity, InstanceReference codec) {
-  if (!pixels || !rect || isEmpty(*rect) || !similarity) return parameterError;
+  if (!pixels || !rect || isEmpty(*rect) || !isImageDescription(description) || !similarity)
+    return parameterError;
   *similarity = 0;
   CodecInfoRecord info;
   if (CodecGetInfo(codec, &info) != noError) return noCodecError;
   const LockedPixels given(**pixels);
+  // The image is that of the rectangle, or else of the whole map.
+  const Rectangle imaged = sameSize(imageRectOf(description), *rect) ? *rect : given.map().bounds;
   const int width = widthOf(*rect), step = std::max<int>(info.minimumHeight, 1);
   DrawingPort* world = nullptr;
   ErrorCode error =
@@ -127,7 +131,8 @@ ErrorCode measureSimilarity(PixelMap** pixels, const Rectangle* rect,
   for (int top = rect->top; top < rect->bottom; top += world->portRect.bottom) {
     const Rectangle band =
         rectOfSize(width, std::min<int>(world->portRect.bottom, rect->bottom - top));
-    error = decodePart({description, data, codec}, offset(band, rect->left, top), band);
+    const Rectangle inImage = offset(band, rect->left - imaged.left, top - imaged.top);
+    error = decodePart({description, data, codec}, inImage, band);
     if (error != noError) return error;
     for (int v = 0; v < band.bottom; ++v) {
       copyIntoWorld(&given.map(), offset(row, rect->left, top + v), pair.get(), row, sourceCopy);
