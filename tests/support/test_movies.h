@@ -136,16 +136,19 @@ Track addTrack(Movie movie, FourCharacterCode type, TimeScale scale, int width, 
   return track;
 }
 
+inline std::string mediaSampleAt(Media media, TimeValue time) {
+  const TestHandle data;
+  std::int32_t size = 0;
+  mustWork(MediaGetSample(media, data, 0, &size, time, nullptr, nullptr, nullptr, nullptr, 1,
+                          nullptr, nullptr),
+           "reading a sample");
+  return data.bytes().substr(0, size);
+}
+
 /// The bytes of the sample that a track shows at a time; empty when it shows none.
 inline std::string sampleAt(Track track, TimeValue time) {
   const TimeValue mediaTime = TrackMapToMediaTimeAnywhere(time, track);
-  if (mediaTime < 0) return "";
-  const TestHandle data;
-  std::int32_t size = 0;
-  mustWork(MediaGetSample(TrackGetMedia(track), data, 0, &size, mediaTime, nullptr, nullptr,
-                          nullptr, nullptr, 1, nullptr, nullptr),
-           "reading a sample");
-  return data.bytes().substr(0, size);
+  return mediaTime < 0 ? "" : mediaSampleAt(TrackGetMedia(track), mediaTime);
 }
 
 // ---- Video: uncompressed frames, each of one colour --------------------------------------------

@@ -26,14 +26,6 @@ TimeValue mediaDurationOf(const TrackRecord& track) {
   return track.media ? (*track.media)->header.duration : 0;
 }
 
-/// An edit may last longer than its media: it holds the last picture then, but no sound.
-bool holdsItsEnd(const TrackRecord& track) {
-  std::uint8_t isHeard = 0;
-  if (track.handler())
-    MediaHandlerHasCharacteristic(track.handler(), audibleCharacteristic, &isHeard);
-  return !isHeard;
-}
-
 /// What is left of an edit behind so much of it.
 EditEntry restOf(const TrackRecord& track, const EditEntry& edit, TimeValue offset) {
   EditEntry rest = {edit.duration - offset, edit.mediaTime, edit.rate};
@@ -41,7 +33,7 @@ EditEntry restOf(const TrackRecord& track, const EditEntry& edit, TimeValue offs
   rest.mediaTime = mediaTimeAfter(track, edit, offset);
   const TimeValue mediaEnd = mediaDurationOf(track);
   if (rest.mediaTime >= mediaEnd && rest.duration > 0)
-    rest.mediaTime = mediaEnd > 0 && holdsItsEnd(track) ? mediaEnd - 1 : emptyEditTime;
+    rest.mediaTime = mediaEnd > 0 && !isHeard(track) ? mediaEnd - 1 : emptyEditTime;
   return rest;
 }
 
@@ -181,6 +173,13 @@ PlacedEdit editAt(TrackRecord& track, TimeValue time) {
   return found;
 }
 
+bool isHeard(const TrackRecord& track) {
+  std::uint8_t answer = 0;
+  if (track.handler())
+    MediaHandlerHasCharacteristic(track.handler(), audibleCharacteristic, &answer);
+  return answer;
+}
+
 TimeValue mediaTimeAfter(const TrackRecord& track, const EditEntry& edit, TimeValue offset) {
   if (!track.media) return edit.mediaTime;
   return endOfSpan(edit.mediaTime, TrackMovieToMediaDuration(track.self, offset, edit.rate));
@@ -250,7 +249,7 @@ std::vector<EditPiece> settled(const TrackRecord& track, const EditPiece& piece)
     return {piece};
   EditPiece shown = piece, held = {emptyEdit(0), emptyEditTime};
   shown.mediaEnd = mediaEnd;
-  if (holdsItsEnd(track)) {
+  if (!isHeard(track)) {
     std::int32_t sample = 0;
     TimeValue start = 0, duration = 0;
     if (MediaHandlerTimeToSample(track.handler(), mediaEnd - 1, &sample, &start, &duration))

@@ -41,43 +41,46 @@ TimeValue durationOf(const SampleReferenceRecord& run) {
 
 class SampleCopier {
  public:
-  SampleCopier(MediaRecord& source, MediaRecord& destination, bool byReference,
-               MediaCopyState& state)
-      : source_(source), destination_(destination), byReference_(byReference), state_(state) {}
+  SampleCopier(MediaRecord& source, MediaRecord& destination, const EditPiece& piece,
+               bool byReference, MediaCopyState& state)
+      : source_(source),
+        destination_(destination),
+        piece_(piece),
+        byReference_(byReference),
+        state_(state) {}
 
-  /// Makes the samples of a span of the source's time present.
-  ErrorCode bring(TimeValue start, TimeValue end) {
+  /// Makes the samples of the piece present.
+  ErrorCode bring() {
     TimeValue from = 0;
-    if (const ErrorCode error = errorOf(MediaHandlerGetSyncTime(source_.handler, start, &from)))
+    if (const ErrorCode error =
+            errorOf(MediaHandlerGetSyncTime(source_.handler, piece_.mediaTime, &from)))
       return error;
-    if (canResume(from, start)) {
+    if (canResume(from, piece_.mediaTime)) {
       stretches_.push_back({state_.sourceStart, state_.sourceEnd, state_.destinationStart,
                             destination_.header.duration});
       from = state_.sourceEnd;
     }
-    if (from < end)
-      if (const ErrorCode error = bringNew(from, end)) return error;
+    if (from < piece_.mediaEnd)
+      if (const ErrorCode error = bringNew(from, piece_.mediaEnd)) return error;
     state_.sourceStart = stretches_.back().sourceStart;
     state_.sourceEnd = stretches_.back().sourceEnd;
     state_.destinationStart = stretches_.back().destinationStart;
     return noError;
   }
 
-  /// The edits that show a piece whose samples were brought.
-  std::vector<EditEntry> editsFor(const EditPiece& piece) const {
+  /// The edits that show the piece once its samples are there.
+  std::vector<EditEntry> edits() const {
     std::vector<EditEntry> edits;
-    TimeValue left = piece.duration;
+    TimeValue done = 0;
     for (const Stretch& stretch : stretches_) {
-      const bool isLast = &stretch == &stretches_.back() || stretch.sourceEnd >= piece.mediaEnd;
-      if (stretch.sourceEnd <= piece.mediaTime && !isLast) continue;
-      const TimeValue skipped = inDestination(std::max(piece.mediaTime - stretch.sourceStart, 0));
+      const bool isLast = &stretch == &stretches_.back() || stretch.sourceEnd >= piece_.mediaEnd;
+      const TimeValue end = isLast ? piece_.duration : offsetOf(stretch.sourceEnd);
+      if (end <= done) continue;
+      const TimeValue skipped = std::max(mediaAfter(done) - mediaBefore(stretch.sourceStart), 0);
       const TimeValue start =
           std::min(endOfSpan(stretch.destinationStart, skipped), stretch.destinationEnd - 1);
-      const TimeValue length =
-          MediaToMovieDuration(destination_.self, stretch.destinationEnd - start, piece.rate);
-      const TimeValue duration = isLast ? left : std::clamp(length, 0, left);
-      if (duration > 0) edits.push_back({duration, start, piece.rate});
-      left -= duration;
+      edits.push_back({end - done, start, piece_.rate});
+      done = end;
     }
     return edits;
   }
@@ -96,6 +99,35 @@ class SampleCopier {
     return MediaConvertDuration(source_.self, destination_.self, duration);
   }
 
+  // ---- The piece in the destination's time ----
+
+  /// How much media the piece needs for so much of its time.
+  TimeValue mediaAfter(TimeValue offset) const {
+    return mediaTimeAfter(trackOf(destination_), {piece_.duration, 0, piece_.rate}, offset);
+  }
+
+  /// How much media the piece has before a time of the source's; negative before its start.
+  TimeValue mediaBefore(TimeValue sourceTime) const {
+    return sourceTime < piece_.mediaTime ? -inDestination(piece_.mediaTime - sourceTime)
+                                         : inDestination(sourceTime - piece_.mediaTime);
+  }
+
+  /// The offset of the first unit that shows what the source has at a time.
+  TimeValue offsetOf(TimeValue sourceTime) const {
+    return offsetOfMedia(trackOf(destination_), {piece_.duration, 0, piece_.rate},
+                         mediaBefore(sourceTime));
+  }
+
+  /// Whether another edit can take over there. Within a unit, a sound would go on to the unit's
+  /// end with what the destination has next to it.
+  bool canBreakAt(TimeValue sourceTime) const {
+    return !isHeard(trackOf(destination_)) || sourceTime <= piece_.mediaTime ||
+           sourceTime >= piece_.mediaEnd ||
+           mediaAfter(offsetOf(sourceTime)) - mediaBefore(sourceTime) <= 1;
+  }
+
+  // ---- Samples ----
+
   ErrorCode bringNew(TimeValue start, TimeValue end) {
     std::vector<SampleGroup> groups;
     if (const ErrorCode error = listSamples(&start, end, &groups)) return error;
@@ -104,7 +136,7 @@ class SampleCopier {
     if (const ErrorCode error = moveData(groups, start)) return error;
     if (!byReference_) return addGroups(groups, start, addWithoutSearch);
     // Samples that the destination has already are shared, unless that would part a sample from
-    // those that it depends on.
+    // those that it depends on, or a sound within a unit of the movie's time.
     const ErrorCode error = addGroups(groups, start, 0);
     if (error != samplesNotInTableError) return error;
     stretches_.clear();
@@ -298,7 +330,8 @@ class SampleCopier {
     if (used < 1 || used > count) return inconsistentRequestError;
 
     if (stretches_.empty() || stretches_.back().destinationEnd != place) {
-      if (!stretches_.empty() && runs.front().flags & sampleNotSync) return samplesNotInTableError;
+      if (!stretches_.empty() && (runs.front().flags & sampleNotSync || !canBreakAt(time)))
+        return samplesNotInTableError;
       stretches_.push_back({time, time, place, place});
     }
     for (const SampleReferenceRecord& run : runs.first(used))
@@ -310,6 +343,7 @@ class SampleCopier {
   }
 
   MediaRecord &source_, &destination_;
+  const EditPiece piece_;
   const bool byReference_;
   MediaCopyState& state_;
   std::vector<Stretch> stretches_;
@@ -348,9 +382,9 @@ ErrorCode copyPiece(MediaRecord& source, MediaRecord& destination, const EditPie
     EditPiece piece = given;  // behind the media's end its last sample shows
     piece.mediaTime = std::min(piece.mediaTime, source.header.duration - 1);
     piece.mediaEnd = std::min(piece.mediaEnd, source.header.duration);
-    SampleCopier copier(source, destination, byReference, state);
-    if (const ErrorCode error = copier.bring(piece.mediaTime, piece.mediaEnd)) return error;
-    edits = copier.editsFor(piece);
+    SampleCopier copier(source, destination, piece, byReference, state);
+    if (const ErrorCode error = copier.bring()) return error;
+    edits = copier.edits();
   }
   giveOut(firstMediaTime, edits.front().mediaTime);
   TrackRecord& track = trackOf(destination);

@@ -132,6 +132,14 @@ ErrorCode choosesReferences(const MediaRecord& source, const MediaRecord& destin
   return static_cast<ErrorCode>(error);
 }
 
+/// The part of a span between two offsets, in the destination's time. Such parts add up to the
+/// whole span: no rounding moves what follows.
+TimeValue partConverted(const TrackRecord& source, const TrackRecord& destination, TimeValue start,
+                        TimeValue end) {
+  return TrackConvertDuration(source.self, destination.self, end) -
+         TrackConvertDuration(source.self, destination.self, start);
+}
+
 ErrorCode copyFromOther(TrackRecord& source, TrackRecord& destination, TimeValue start,
                         TimeValue end, TimeValue* time) {
   if (!source.handler() || !destination.handler()) return invalidMediaError;
@@ -257,9 +265,8 @@ ErrorCode copySegment(TrackRecord& source, TrackRecord& destination, TimeValue t
     error = copyFromOther(source, destination, time, time + present, &destinationTime);
   }
   if (!error)
-    error =
-        insertEmptySegment(destination, destinationTime,
-                           TrackConvertDuration(source.self, destination.self, duration - present));
+    error = insertEmptySegment(destination, destinationTime,
+                               partConverted(source, destination, present, duration));
   normalizeEdits(destination);
   MovieReleaseEditCaches(source.movie);
   return error;
@@ -268,9 +275,11 @@ ErrorCode copySegment(TrackRecord& source, TrackRecord& destination, TimeValue t
 ErrorCode copyEdits(TrackRecord& source, TrackRecord& destination, TimeValue start, TimeValue end,
                     TimeValue* time, bool byReference, MediaCopyState& state) {
   if (!source.handler() || !destination.handler()) return invalidMediaError;
+  TimeValue copied = 0;
   for (const EditPiece& whole : piecesOf(source, start, end)) {
     for (EditPiece piece : settled(source, whole)) {
-      piece.duration = TrackConvertDuration(source.self, destination.self, piece.duration);
+      const TimeValue before = std::exchange(copied, copied + piece.duration);
+      piece.duration = partConverted(source, destination, before, copied);
       if (piece.duration == 0) continue;
       if (const ErrorCode error =
               copyPiece(**source.media, **destination.media, piece, byReference, time, state)) {

@@ -323,6 +323,89 @@ TEST_F(Editing, NothingOfAFrameIsLeftBehindItsSpanWhereTheScalesDoNotDivide) {
   }
 }
 
+/// For each unit of its first track's time, the number of the sound frame in the unit's middle.
+std::vector<int> framesHeard(Movie movie) {
+  static const auto numberOf = [] {
+    std::map<std::string, int> numbers;
+    for (int frame = 0; frame < 16'000; ++frame) numbers[soundBytes(frame, 1)] = frame;
+    return numbers;
+  }();
+  const Track track = MovieGetTrackByIndex(movie, 1);
+  const Media media = TrackGetMedia(track);
+  const TimeValue half = MediaGetTimeScale(media) / MovieGetTimeScale(movie) / 2;
+  std::vector<int> heard;
+  for (TimeValue time = 0; time < MovieGetDuration(movie); ++time)
+    heard.push_back(
+        numberOf.at(mediaSampleAt(media, TrackMapToMediaTimeAnywhere(time, track) + half)));
+  return heard;
+}
+
+TEST_F(Editing, SoundKeepsItsPlaceWhereAPieceIsNoWholeNumberOfSamples) {
+  // Each cut rounds to a whole sample, and so does each look behind a cut.
+  constexpr int threeRoundings = 3, longest = 300;
+  const auto expectSameSound = [](Movie movie, std::vector<int>& frames) {
+    const std::vector<int> heard = framesHeard(movie);
+    ASSERT_EQ(heard.size(), frames.size());
+    for (std::size_t time = 0; time < heard.size(); ++time)
+      ASSERT_NEAR(heard[time], frames[time], threeRoundings) << "at " << time;
+    frames = heard;
+  };
+  const struct {
+    TimeScale rate;
+    unsigned seed;
+    bool copies;
+  } cases[] = {
+      {8000, 1, false}, {8000, 2, false}, {11025, 6, false}, {8000, 1, true}, {11025, 6, true}};
+  for (const auto& [rate, seed, copies] : cases) {
+    std::mt19937 random(seed);
+    const MemoryMovie films[2];
+    std::vector<int> expected[2];
+    for (const int each : {0, 1}) {
+      const Track track = addSoundTrack(films[each], {.frames = rate / 4, .rate = rate});
+      if (copies) MediaOpenDataHandlers(TrackGetMedia(track));
+      expected[each] = framesHeard(films[each]);
+    }
+    for (int round = 0; round < 30; ++round) {
+      SCOPED_TRACE(testing::Message() << rate << " Hz, copies " << copies << " round " << round);
+      const int a = random() % 2, b = random() % 2;
+      std::vector<int>&from = expected[a], &to = expected[b];
+      const int start = random() % from.size();
+      const int length = 1 + random() % std::min<int>(from.size() - start, 60);
+      const bool cuts = std::ssize(from) > longest / 4 && random() % 2;
+      std::vector<int> passage(from.begin() + start, from.begin() + start + length);
+      MovieSetSelection(films[a], start, length);
+      const OwnedMovie taken(cuts ? MovieCutSelection(films[a]) : MovieCopySelection(films[a]));
+      if (cuts) from.erase(from.begin() + start, from.begin() + start + length);
+      ASSERT_NO_FATAL_FAILURE(expectSameSound(taken, passage));
+      if (std::ssize(to) + length < longest) {
+        const int at = random() % (to.size() + 1);
+        MovieSetSelection(films[b], at, 0);
+        ASSERT_EQ(MoviePaste(films[b], taken), noError);
+        to.insert(to.begin() + at, passage.begin(), passage.end());
+      }
+      for (const int each : {0, 1})
+        ASSERT_NO_FATAL_FAILURE(expectSameSound(films[each], expected[each]));
+    }
+  }
+}
+
+TEST_F(Editing, ManyPiecesTakeAsLongAsOneInAFilmOfAnotherTimeScale) {
+  addVideoTrack(movie);
+  const Track sound = addSoundTrack(movie);
+  for (TimeValue time = 0; time + 14 <= 600; time += 14) {  // neighbours change places
+    TrackDuplicateSegment(sound, time + 7, time + 14, time);
+    TrackDeleteSegment(sound, time + 14, 7);
+  }
+  ASSERT_GT(TrackGetEditCount(sound), 40);
+  for (const TimeScale scale : {1000, 30, 24'000}) {
+    const MemoryMovie made;
+    MovieSetTimeScale(made, scale);
+    ASSERT_EQ(MovieInsertSegment(movie, made, 0, 600, 0), noError);
+    for (const int index : {1, 2})
+      EXPECT_EQ(TrackGetDuration(MovieGetTrackByIndex(made, index)), scale);
+  }
+}
+
 TEST_F(Editing, SharedSamplesKeepTheRateOfTheirEdit) {
   const Track source = addVideoTrack(movie), track = addVideoTrack(other, {.frames = 0});
   ASSERT_EQ(TrackInsertSegment(source, track, 0, 120, 0), 0);
