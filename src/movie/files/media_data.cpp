@@ -13,7 +13,7 @@ namespace lumenfold {
 namespace {
 
 using Bytes = std::span<const std::uint8_t>;
-constexpr std::int32_t bufferSize = 0x20000;
+constexpr std::int32_t bufferSize = 0x20000, roomSize = 8 * bufferSize;
 constexpr std::int64_t longestFork = std::numeric_limits<std::int32_t>::max();
 
 void fillIn(FileParamBlock& block, FileReference file, const void* buffer, std::int32_t count,
@@ -139,8 +139,18 @@ ErrorCode findEndForSamples(const MovieFileEntry& entry, std::int32_t* end) {
   return entry.checkedEnd == *end ? noError : beginMediaData(file, end);
 }
 
-/// Bytes that may wait get the room of a whole buffer, so that what other programs append lies
-/// behind it.
+ErrorCode writeWaiting(const MovieFileEntry& entry) {
+  return writeAt(entry.data.writing.file, entry.waitingOffset, entry.waiting);
+}
+
+void letWait(MovieFileEntry& entry, Bytes bytes, std::int32_t offset) {
+  entry.waiting.reserve(bufferSize);
+  entry.waiting.assign(bytes.begin(), bytes.end());
+  entry.waitingOffset = offset;
+}
+
+/// Bytes that may wait get room for some buffers, so that what other programs append lies behind
+/// them.
 ErrorCode appendToFork(MovieFileEntry& entry, Bytes bytes, std::int32_t* offset) {
   const FileReference file = entry.data.writing.file;
   const MovieFileLock lock(file);  // also for what waits, or that would lock the file once more
@@ -152,20 +162,25 @@ ErrorCode appendToFork(MovieFileEntry& entry, Bytes bytes, std::int32_t* offset)
   giveOut(offset, end);
   entry.checkedEnd = end + static_cast<std::int32_t>(bytes.size());
   const bool mayWait = !bytes.empty() && bytes.size() < bufferSize && !entry.unbuffered &&
-                       std::int64_t{end} + bufferSize <= longestFork;
-  if (!mayWait || SetFileLength(file, end + bufferSize) != noError)
-    return writeAt(file, end, bytes);
-  entry.waiting.reserve(bufferSize);
-  entry.waiting.assign(bytes.begin(), bytes.end());
-  entry.waitingOffset = end;
+                       std::int64_t{end} + roomSize <= longestFork;
+  if (!mayWait || SetFileLength(file, end + roomSize) != noError) return writeAt(file, end, bytes);
+  letWait(entry, bytes, end);
+  entry.roomEnd = end + roomSize;
   return noError;
 }
 
 ErrorCode appendTo(MovieFileEntry& entry, Bytes bytes, std::int32_t* offset) {
-  if (entry.waiting.empty() || bytes.size() > bufferSize - entry.waiting.size())
+  const std::int32_t end = endOfWaiting(entry);
+  if (entry.waiting.empty() || bytes.size() >= bufferSize ||
+      std::ssize(bytes) > entry.roomEnd - end)
     return appendToFork(entry, bytes, offset);
-  giveOut(offset, endOfWaiting(entry));
-  entry.waiting.insert(entry.waiting.end(), bytes.begin(), bytes.end());
+  if (bytes.size() <= bufferSize - entry.waiting.size()) {
+    entry.waiting.insert(entry.waiting.end(), bytes.begin(), bytes.end());
+  } else {
+    if (const ErrorCode error = writeWaiting(entry)) return error;
+    letWait(entry, bytes, end);
+  }
+  giveOut(offset, end);
   entry.checkedEnd = endOfWaiting(entry);
   return noError;
 }
@@ -190,24 +205,22 @@ constexpr Implementation operations[] = {
 };
 const OperationList mediaDataOperations{operations};
 
-/// The part of the buffer's room that is left, unless another program has appended behind it.
+/// What is left of the room, unless another program has appended behind it.
 ErrorCode giveBackRoom(const MovieFileEntry& entry) {
   const FileReference file = entry.data.writing.file;
   const MovieFileLock lock(file);
   if (lock.error() && lock.error() != resourceMapReadOnlyError) return lock.error();
   std::int32_t length = 0;
   if (const ErrorCode error = GetFileLength(file, &length)) return error;
-  const bool isLast = length == entry.waitingOffset + bufferSize;
-  return isLast ? SetFileLength(file, endOfWaiting(entry)) : noError;
+  return length == entry.roomEnd ? SetFileLength(file, endOfWaiting(entry)) : noError;
 }
 
 }  // namespace
 
 ErrorCode writeOutWaiting(MovieFileEntry& entry) {
   if (entry.waiting.empty()) return noError;
-  const FileReference file = entry.data.writing.file;
-  if (const ErrorCode error = writeAt(file, entry.waitingOffset, entry.waiting)) return error;
-  if (entry.waiting.size() < bufferSize)
+  if (const ErrorCode error = writeWaiting(entry)) return error;
+  if (endOfWaiting(entry) < entry.roomEnd)
     if (const ErrorCode error = giveBackRoom(entry)) return error;
   entry.waiting.clear();
   return noError;

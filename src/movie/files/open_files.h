@@ -37,9 +37,9 @@ struct MovieFileEntry {
 
   bool unbuffered = false;
   /// Appended bytes that are not written yet. While there are any, the file is longer than they
-  /// reach: its room is reserved a buffer at a time.
+  /// reach: its room is reserved some buffers at a time.
   std::vector<std::uint8_t> waiting = {};
-  std::int32_t waitingOffset = 0;
+  std::int32_t waitingOffset = 0, roomEnd = 0;
   /// An end of the fork of which it is known that samples may follow it.
   std::optional<std::int32_t> checkedEnd = {};
 

@@ -387,14 +387,18 @@ TEST_F(MovieFiles, AppendedBytesCanBeReadBeforeTheyAreWritten) {
   EXPECT_EQ(count, 4);
   CloseMovieFileRecord(other);
 
-  const std::string much(300'000, 'm');
-  for (const std::size_t size : {100'000, 100'000, 300'000, 1})
-    ASSERT_EQ(MovieFileAppendMediaData(file, &(count = size), much.data(), &offset), 0);
-  EXPECT_EQ(offset, 500'025);
+  std::string all = atom("free", "1234") + longs({0}) + "mdathello";
+  std::vector<std::int32_t> sizes(15, 100'000);  // more than room is reserved for at once
+  sizes.insert(sizes.end(), {300'000, 1});
+  for (const std::int32_t size : sizes) {
+    const std::string part(size, static_cast<char>('a' + all.size() % 26));
+    ASSERT_EQ(MovieFileAppendMediaData(file, &(count = size), part.data(), &offset), 0);
+    EXPECT_EQ(offset, std::ssize(all));
+    all += part;
+  }
   EXPECT_EQ(MovieFileClose(file), 0);
   EXPECT_EQ(MovieFileClose(file), movieFileNotOpenError);
-  EXPECT_EQ(folder.read("a.mov"),
-            atom("free", "1234") + longs({0}) + "mdathello" + std::string(500'001, 'm'));
+  EXPECT_TRUE(folder.read("a.mov") == all);
 }
 
 TEST_F(MovieFiles, AForkEndsAtTwoGigabytes) {
