@@ -57,8 +57,10 @@ inline constexpr Operation<0x0c, 7, void(ToolboxDialog*)> DialogDispose;
 
 // ---- Items
 
-/// The first three make the window grow as the new items need, unless `withoutResizing` is added.
-/// Minus an item's number puts each of them at that item's corner.
+/// `overlay` leaves the new items where they are, `atRight` puts the left of each at the window's
+/// right edge, `atBottom` the top of each at the lower edge: append rows one by one. These make the
+/// window grow as the items need, unless `withoutResizing` is added. Minus an item's number puts
+/// each of them at that item's corner.
 namespace appendMethod {
 inline constexpr std::int16_t overlay = 0, atRight = 1, atBottom = 2, withoutResizing = 1000;
 }

@@ -1,5 +1,7 @@
 // The texts of items, and the four that stand for ^0 to ^3.
 
+#include <map>
+
 #include "frame/globals.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
@@ -42,11 +44,13 @@ const OperationList textOperations{operations};
 }  // namespace
 
 std::string withParameterTexts(std::string text) {
+  std::map<std::size_t, Handle, std::greater<>> places;  // found first: a parameter may hold a ^1
   for (std::string marker = "^0"; const Handle parameter : globals().parameterText) {
     if (const std::size_t at = text.find(marker); parameter && at != text.npos)
-      text.replace(at, marker.size(), textOf(bytesOf(parameter).data()));
+      places[at] = parameter;
     ++marker.back();
   }
+  for (const auto& [at, parameter] : places) text.replace(at, 2, textOf(bytesOf(parameter).data()));
   return text;
 }
 

@@ -90,6 +90,9 @@ TEST_F(Items, StaticTextsTakeEachParameterOnce) {
                       nullptr);
   remake();
   EXPECT_EQ(itemText(dialog, 3), "one ^1 zero");
+  DialogSetParamTexts(nullptr, CountedString("Film ^2"), CountedString("two"), nullptr);
+  remake();
+  EXPECT_EQ(itemText(dialog, 3), "Film ^2 ^1 ");
   DialogSetParamTexts(nullptr, CountedString(std::string(255, 'x')), nullptr, nullptr);
   remake();
   EXPECT_EQ(itemText(dialog, 3), std::string(255, 'x'));
