@@ -28,10 +28,12 @@ constexpr std::uint8_t hintBits = unbufferedHint | sequentialHint;
 /// Names that differ in case only are one file's, unless there are two.
 bool specsEqual(const FileSpec* a, const FileSpec* b) {
   if (!a || !b || a->volume != b->volume || a->directory != b->directory ||
-      !equalsIgnoringCase(a->path(), b->path()))
+      !equalsIgnoringCase(nameIn(a->path()), nameIn(b->path())))
     return false;
-  return a->path() == b->path() || isSameFile(a->path(), b->path()) ||
-         !platform::GetFileAttributesExA(a->path());
+  if (a->path() == b->path()) return true;
+  const std::string first = canonicalPath(a->path()), second = canonicalPath(b->path());
+  return first == second ||
+         (equalsIgnoringCase(first, second) && !platform::GetFileAttributesExA(first));
 }
 
 bool isOpenForWriting(const FileSpec* spec, bool resourceFork) {

@@ -15,8 +15,6 @@ namespace {
 
 // ---- Types -------------------------------------------------------------------------------------
 
-std::string_view nameIn(std::string_view path) { return path.substr(path.find_last_of("\\/") + 1); }
-
 /// Up to four characters behind the last '.' of the file's name, in capitals.
 std::optional<FourCharacterCode> extensionCode(std::string_view path) {
   const std::string_view name = nameIn(path);

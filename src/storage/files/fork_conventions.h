@@ -59,4 +59,8 @@ inline bool isSameFile(std::string_view a, std::string_view b) {
 /// The path up to and including its last backslash; empty without one.
 std::string_view folderOf(std::string_view path);
 
+inline std::string_view nameIn(std::string_view path) {
+  return path.substr(path.find_last_of("\\/") + 1);
+}
+
 }  // namespace lumenfold

@@ -316,6 +316,8 @@ TEST_F(MovieFiles, OfTwoFilmsWhoseCaseDiffersEachShowsItsOwn) {
   EXPECT_EQ(sampleAt(MovieGetTrackByIndex(first, 1), 0), frameBytes({.blue = 1}, 0));
   EXPECT_EQ(sampleAt(MovieGetTrackByIndex(second, 1), 0), frameBytes({.blue = 2}, 0));
   EXPECT_FALSE(FileSpecsEqual(&spec, &other));
+  const FileSpec hostSpec(folder.host("a.mov").string());
+  EXPECT_TRUE(FileSpecsEqual(&spec, &hostSpec));
 }
 
 TEST_F(MovieFiles, AWriterWhoseBufferCannotGrowPassesItsBytesOn) {
