@@ -49,6 +49,19 @@ TEST_F(Player, MouseAndKeysStartAndStopIt) {
   EXPECT_EQ(rate(), fixedOne) << "leaving the button takes the pause back";
 }
 
+TEST_F(Player, ATapDoesWhatALongerClickDoes) {
+  open();
+  user.tap(at(playButton)), run();
+  EXPECT_EQ(rate(), fixedOne);
+  user.tap(at(200, 30)), run();
+  EXPECT_EQ(rate(), 0);
+  user.tap(at(150)), run();
+  EXPECT_NEAR(time(), 600, 60);
+  const TimeValue before = time();
+  user.tap(at(forwardButton)), run();
+  EXPECT_GT(time(), before);
+}
+
 TEST_F(Player, AClickLeavesTheScreenToOtherThreads) {
   open();
   user.click(at(100, 30)), run();
