@@ -11,31 +11,6 @@ using EntrySet = std::bitset<codebookSize>;
 
 constexpr std::size_t fewestVectorsToChooseFrom = 128;
 
-/// An entry without vectors, or else the one that has the fewest. By its error it could be the
-/// exact colour of half a sky.
-std::size_t cheapestEntry(const std::vector<Cell>& cells) {
-  const auto cheapest = std::ranges::min_element(
-      cells, {}, [](const Cell& cell) { return std::pair(cell.count, cell.error); });
-  return cheapest - cells.begin();
-}
-
-/// Begins with one cell and splits the worst again and again. When all entries are in use, a third
-/// as many splits again move the cheapest to where they do more.
-std::vector<Vector> entriesBySplitting(std::span<const Vector> vectors, int quota) {
-  Clustering clustering(vectors, {vectors[0]});
-  clustering.resize(quota);
-  clustering.cells[0] = {std::numeric_limits<int>::max(), static_cast<int>(vectors.size())};
-  for (int splits = 4 * quota / 3 - 1; splits > 0; --splits) {
-    const auto worst =
-        clustering.worstEntry([&](std::size_t i) { return clustering.cells[i].count > 1; });
-    const std::size_t cheapest = cheapestEntry(clustering.cells);
-    if (!worst || worst == cheapest) break;
-    clustering.split(*worst, cheapest);
-  }
-  clustering.removeUnusedEntries();
-  return std::move(clustering.entries);
-}
-
 /// Gives free entries, in their order, a part of the worst cells: first of those that the decoder
 /// keeps, then of any. Answers how many of them got vectors.
 int splitIntoFreeEntries(Clustering& clustering, const EntrySet& free) {
@@ -77,23 +52,17 @@ void refineFreeEntries(Clustering& clustering, const EntrySet& free, const Train
 Clustering initialCodebook(std::span<const Vector> vectors, int target) {
   if (std::ssize(vectors) <= target) return {vectors, {vectors.begin(), vectors.end()}};
 
-  std::vector<Vector> classes[4];
-  for (const Vector& vector : vectors) {
-    const int texture = textureOf(vector);
-    classes[(texture >= 16) + (texture >= 256) + (texture >= 4096)].push_back(vector);
+  Clustering clustering(vectors, {vectors[0]});
+  clustering.resize(target);
+  clustering.cells[0] = {std::numeric_limits<int>::max(), static_cast<int>(vectors.size())};
+  for (int next = 1; next < target; ++next) {
+    const auto worst =
+        clustering.worstEntry([&](std::size_t i) { return clustering.cells[i].count > 1; });
+    if (!worst) break;
+    clustering.split(*worst, next);
   }
-  std::vector<Vector> entries;
-  std::int64_t vectorsLeft = std::ssize(vectors);
-  for (const std::vector<Vector>& members : classes) {
-    if (members.size() > 1) {
-      const std::int64_t share = (target - std::ssize(entries)) * std::ssize(members) / vectorsLeft;
-      const int quota = std::max(std::min(static_cast<int>(share), target - 4), 2);
-      for (const Vector& entry : entriesBySplitting(members, quota))
-        if (entries.size() < codebookSize) entries.push_back(entry);
-    }
-    vectorsLeft -= std::ssize(members);
-  }
-  return {vectors, std::move(entries)};
+  clustering.removeUnusedEntries();
+  return clustering;
 }
 
 void refine(Clustering& clustering, const Training& training) {

@@ -53,7 +53,8 @@ struct HeldCodebooks {
   HeldCodebook v4, v1;
 };
 
-/// A first codebook of about `target` entries, shared out among the vectors' kinds of texture.
+/// A first codebook of at most `target` entries: begins with one cell and splits the worst again
+/// and again, so that a small thing gets as many as its colours need.
 Clustering initialCodebook(std::span<const Vector> vectors, int target);
 void refine(Clustering& clustering, const Training& training);
 

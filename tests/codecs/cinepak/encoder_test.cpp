@@ -86,6 +86,21 @@ TEST(CinepakEncoder, KeepsShadesAndSharpEdgesAtAnyQuality) {
   }
 }
 
+TEST(CinepakEncoder, GivesASmallBrightThingInAWideSkyShadesOfItsOwn) {
+  const TestImage moonrise = paintedImage(256, 96, [](int x, int y) {
+    const bool moon = std::hypot(x - 200, y - 50) < 12;
+    return moon ? rgbOf(232 + y / 4, 60 + 2 * y, 40 + y)
+                : rgbOf(16 + x / 8 + y / 4, 22 + y / 3, 62 + y / 2 + x / 16);
+  });
+  const auto moonOf = [](const TestImage& image) {
+    return paintedImage(16, 16, [&](int x, int y) { return image.at(192 + x, 42 + y); });
+  };
+  Stream stream(256, 96);
+  stream.task.quality = 1024;
+  stream.add(moonrise, false);
+  EXPECT_GT(psnr(moonOf(stream.plain.image()), moonOf(moonrise)), 40);
+}
+
 TEST(CinepakEncoder, CutsLargeFramesIntoStripsThatBuildOnEachOther) {
   const struct {
     int width, height, strips, firstHeight;
