@@ -112,6 +112,7 @@ bool handleNextEvent(InstanceReference controller) {
   if (event.what == keyDownEvent && event.message == escape) return false;
   if (MovieControllerHandleEvent(controller, &event)) return true;
   if (event.what == updateEvent) {
+    SetCurrentPort(event.window());
     WindowBeginUpdate(event.window());
     EraseRectangle(&event.window()->portRect);
     WindowEndUpdate(event.window());

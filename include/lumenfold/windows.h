@@ -86,7 +86,8 @@ inline constexpr Operation<0x17, 6, platform::WNDPROC(ToolboxWindow*)> GetClient
 inline constexpr Operation<0x2a, 7, void(const Rectangle*)> WindowInvalidateRect;
 inline constexpr Operation<0x2a, 8, void(ScanRegion**)> WindowInvalidateRegion;
 inline constexpr Operation<0x2a, 9, void(const Rectangle*)> WindowValidateRect;
-/// In between, only what was to be drawn again is visible. They don't nest.
+/// In between, only what was to be drawn again is visible. They don't nest, and leave the current
+/// port alone: make the window that first.
 inline constexpr Operation<0x2a, 40, void(ToolboxWindow*)> WindowBeginUpdate;
 inline constexpr Operation<0x2a, 41, void(ToolboxWindow*)> WindowEndUpdate;
 

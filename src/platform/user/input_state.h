@@ -41,6 +41,7 @@ struct Input {
   std::optional<bool> focused;  // since the person turned to another program, or came back
   std::shared_ptr<CursorObject> cursor;
   std::int32_t cursorLevel = 0;
+  HWND pointed = nullptr;  // the window that the mouse was over last
   std::shared_ptr<std::function<void()>> script;
 };
 Input& input();

@@ -75,6 +75,26 @@ TEST_F(Controls, ButtonsAreClickedWhereTheMouseGoesUpOnThem) {
   EXPECT_EQ(work(), Notes{});
 }
 
+TEST_F(Controls, TheTextCursorStaysBehindInItsField) {
+  add("EDIT", "", 0, {0, 0, 100, 20});
+  const HCURSOR arrow = LoadCursorA(nullptr, IDC_ARROW), beam = LoadCursorA(nullptr, IDC_IBEAM);
+  const std::pair<POINT, HCURSOR> moves[] = {
+      {{50, 10}, beam}, {{50, 200}, arrow}, {{60, 10}, beam}, {{500, 400}, arrow}};
+  for (const auto& [point, expected] : moves) {
+    user.moveTo(point);
+    work();
+    EXPECT_EQ(GetCursor(), expected) << point.x << ", " << point.y;
+  }
+
+  user.moveTo({50, 200});
+  work();
+  SetCursor(beam);  // the window's program has set it, and may leave it
+  user.moveTo({60, 200});
+  work();
+  EXPECT_EQ(GetCursor(), beam);
+  SetCursor(arrow);
+}
+
 TEST_F(Controls, TextIsTypedSelectedAndScrolled) {
   const HWND line = add("EDIT", "two", ES_AUTOHSCROLL, {0, 0, 60, 20});
   user.click({55, 10})

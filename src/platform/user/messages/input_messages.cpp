@@ -95,6 +95,13 @@ bool consume(const UserDeed& deed, HWND window) {
   return true;
 }
 
+/// A cursor goes with the window that it was set over. The next one shows the arrow until it sets
+/// its own, and so does the bare desktop.
+void leaveCursorBehind(HWND window) {
+  const auto lock = lockGdi();
+  if (std::exchange(input().pointed, window) != window) SetCursor(LoadCursorA(nullptr, IDC_ARROW));
+}
+
 /// What a window hears of the mouse before the message itself.
 void announceMouse(const UserDeed& deed, const Routed& routed) {
   const HWND window = routed.message.hwnd;
@@ -117,6 +124,7 @@ void announceMouse(const UserDeed& deed, const Routed& routed) {
 bool deliver(const UserDeed& deed, const Routed& routed) {
   const MSG& message = routed.message;
   if (!consume(deed, message.hwnd) || !message.hwnd) return false;
+  if (deed.isMouse() && !routed.held) leaveCursorBehind(message.hwnd);
   if (message.hwnd == GetDesktopWindow()) {
     if (deed.down) deactivateApplication();
     return false;
