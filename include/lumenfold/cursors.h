@@ -1,4 +1,6 @@
-// The mouse cursor.
+// The mouse cursor. Over a window's contents it is the arrow until the program sets another. That
+// one goes when the mouse gets to the frame or to another window: set it again on the next event
+// that finds the mouse in the contents.
 #pragma once
 
 #include <lumenfold/pixel_maps.h>
