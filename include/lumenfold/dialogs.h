@@ -16,7 +16,8 @@ namespace lumenfold {
 struct ToolboxDialog : ToolboxWindow {
   Handle itemList;
   Word unused;
-  /// The edit text that has the focus, counted from 0, or -1. Right while a filter runs.
+  /// One less than the number of the edit text that has the focus; -1 for none. Right while a
+  /// filter runs.
   std::int16_t currentEditItem;
   std::int16_t cancelItem, defaultItem;  // 0: none
 };
@@ -128,15 +129,16 @@ inline constexpr Operation<
 
 // ---- Modal dialogs
 
-/// Sees the loop's events, and clicks and characters in some kinds of items before these do. It
-/// ends the loop by leaving an item number: for a null event when no other came, or together with
-/// the answer true for a click or character, which the item then doesn't get: true alone swallows
-/// it. A character's message is the character, not its key's code. It isn't asked about what is
-/// pasted.
+/// Sees the loop's events, and before the items do, clicks in some kinds of them and what is typed
+/// into edit texts, except for return, backspace and the like. It ends the loop by leaving an item
+/// number: for a null event when no other came, or together with the answer true for a click or
+/// character, which the item then doesn't get: true alone swallows it. A character's message is the
+/// character, not its key's code. It isn't asked about what is pasted.
 using ModalFilter = bool (*)(ToolboxDialog*, ToolboxEvent*, std::int16_t* item);
 
 /// Runs the front dialog until an item is hit; without one, nothing is stored. The other windows
-/// stay disabled until the dialog is closed.
+/// stay disabled until the dialog is closed. Tab moves the focus, and begins behind the first item
+/// when none has it.
 inline constexpr Operation<0x0c, 8, void(ModalFilter, std::int16_t* item)> DialogRunModal;
 /// Draws on an update event of this dialog. Always false.
 inline constexpr Operation<0x0c, 36, bool(ToolboxDialog*, ToolboxEvent*, std::int16_t* item)>

@@ -43,7 +43,7 @@ inline constexpr Operation<
     StandardTextProc;
 
 /// Text broken into lines inside a rectangle, which is erased first. 1 centres the lines, -1 puts
-/// them to the right.
+/// them to the right. From line to line it is the font's ascent and descent, without its leading.
 inline constexpr Operation<0x27, 18,
                            void(const void* text, std::int32_t length, const Rectangle*,
                                 std::int16_t justification)>
