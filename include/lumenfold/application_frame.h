@@ -8,7 +8,8 @@
 namespace lumenfold {
 
 /// Gets each document of the command line, of a drop on a caption or menu bar, and of
-/// SendDocumentsToWindow.
+/// SendDocumentsToWindow. What is dropped on a window's contents comes to its procedure, as
+/// WM_DROPFILES (`platform/clipboard.h`).
 using OpenDocumentCallback = void (*)(const FileSpec*);
 
 struct ApplicationFrameRecord {

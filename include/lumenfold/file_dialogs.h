@@ -39,7 +39,7 @@ struct LegacyFileDialogReply {
 /// What a hook is told, besides the numbers of its own items when they are clicked or edited.
 namespace fileDialogItem {
 /// Before a save dialog opens: there is no dialog, and in the place of the client's data come four
-/// characters in which the hook may store an extension for names that have none.
+/// characters in which the hook may store an extension for names that have none, such as "mov ".
 inline constexpr std::int16_t defaultExtension = -100;
 inline constexpr std::int16_t first = -1, confirmed = 1, selectionChanged = 7, nameChanged = 10;
 inline constexpr std::int16_t idle = 100, last = -2;  // these two only with a 'DLOG'

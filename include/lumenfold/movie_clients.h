@@ -2,9 +2,10 @@
 //
 // Movie operations report an error in three ways: the error word keeps the first one of the last
 // call; the client's sticky error keeps the first one since it was cleared; the client's error
-// procedure gets every one. An operation that answers an error code answers the error word. A null
-// movie, track or media reports -2010, -2009 or -2008. The words are the process's: where several
-// threads work with movies, only the procedure tells whose error it is.
+// procedure gets every one. An operation that answers an error code answers the error word; only
+// those that open movies may leave one there and answer 0 (`movie_files.h`). A null movie, track or
+// media reports -2010, -2009 or -2008. The words are the process's: where several threads work with
+// movies, only the procedure tells whose error it is.
 #pragma once
 
 #include <lumenfold/files.h>

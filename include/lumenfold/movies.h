@@ -82,6 +82,7 @@ inline constexpr Operation<2, 11, ErrorCode(Movie)> MovieStart;
 inline constexpr Operation<2, 12, void(Movie)> MovieStop;
 /// At the end that it runs towards. A movie that loops never is.
 inline constexpr Operation<2, 221, bool(Movie)> MovieIsDone;
+/// Stays what it was when the movie gets to its end: MovieIsDone tells.
 inline constexpr Operation<2, 44, FixedPoint(Movie)> MovieGetRate;
 /// From one speed to another, the sound gets up to 0.3 seconds out of step until it starts anew:
 /// set 0 in between.
