@@ -81,7 +81,9 @@ VideoHandler::FrameTimes VideoHandler::timesOf(const SampleTiming& timing, const
   const TimeValue end = std::clamp(edit.movieTimeAt(timing.time + timing.duration), time + 1,
                                    std::max(playRange_.end, time + 1));
   const std::int64_t cut = std::max<std::int64_t>(std::int64_t{edit.mediaTime} - timing.time, 0);
-  return {start, end, clampedTo32Bits(start - cut * movieScale_ / std::max(mediaScale_, 1))};
+  constexpr std::int64_t longest = std::numeric_limits<TimeValue>::max();
+  const std::int64_t displayStart = start - cut * movieScale_ / std::max(mediaScale_, 1);
+  return {start, end, static_cast<TimeValue>(std::max(displayStart, end - longest))};
 }
 
 std::int32_t VideoHandler::queueNextFrame(bool forward) {
