@@ -21,10 +21,10 @@ constexpr TimeValue second = defaultMovieTimeScale;
 /// The codec has no description of itself, and the image manager passes over those without one.
 static Word runLengthEntry(const ComponentParamBlock* request, Word storage) {
   if (request->selector != CodecGetInfo.selector) return RLE_CDComponentDispatch(request, storage);
-  constexpr std::uint32_t everyDepth = 0x7FF, abilities = codecFlag::temporal | 0x3F;
+  constexpr std::uint32_t everyDepth = 0x7FF;
   *fromWord<CodecInfoRecord*>(request->arguments[0]) = {.name = "\x0ARun-length",
-                                                        .decompressionFlags = abilities,
-                                                        .compressionFlags = abilities,
+                                                        .decompressionFlags = codecFlag::temporal,
+                                                        .compressionFlags = codecFlag::temporal,
                                                         .formatFlags = everyDepth};
   return noError;
 }
@@ -33,7 +33,7 @@ static void registerComponents() {
   const auto add = [](ComponentDescription description, ComponentRoutine entry) {
     RegisterComponentEntry(&description, entry, 0, nullptr, nullptr, nullptr);
   };
-  // Without the flag it would be asked for key frames only.
+  // Without the flag it wouldn't be found for delta frames.
   add({compressorType, runLengthCodecType, 0, codecFlag::temporal}, runLengthEntry);
   add({decompressorType, runLengthCodecType, 0, codecFlag::temporal}, runLengthEntry);
   add({graphicImporterType, graphicImporterType}, ImportGraphicComponentDispatch);

@@ -21,14 +21,17 @@ struct BandCapabilityRecord {
   std::uint8_t asynchronousAllowed;  // preset to 1; 0: no frame can be given a time
 };
 
-/// What may become of a band that is late. Any other class is timed, but never dropped.
+/// Whether a band may be dropped when it is late: never one that later frames build on. Any other
+/// class than these stays, too, but the time that it takes tells how late the film is.
 inline constexpr std::uint8_t neverDropBand = 0;
 inline constexpr std::uint8_t dropBeforeWholeFrame = 1;  // when the next has this class too
 inline constexpr std::uint8_t alwaysDropBand = 3;
 
 /// The same record comes with every request about one band.
 struct BandDecodeRecord {
-  std::uint8_t* destinationAddress;  // the base brings both up to date just before DecodeBand
+  /// The base brings both up to date just before DecodeBand. The pixels are still those of the
+  /// frame before when a delta frame comes.
+  std::uint8_t* destinationAddress;
   std::int32_t rowBytes;
   const std::uint8_t* dataPointer;  // the format moves it past what it consumes
   ProgressProcRecord progressProc;

@@ -7,7 +7,8 @@
 //
 // Every codec answers CodecGetInfo, without which it isn't found, and its preflight and band
 // requests; a compressor also CodecGetMaxCompressionSize. One that works at once may leave the
-// others out.
+// others out. A compressor of delta frames has codecFlag::temporal in its component's flags, too: a
+// sequence with a temporal quality doesn't find it otherwise.
 #pragma once
 
 #include <lumenfold/image_types.h>
@@ -133,7 +134,9 @@ struct CodecCompressParams {
   ImageSequence sequence;
   ImageDescription** description;  // its data size receives the frame's
   std::uint8_t* data;              // the same for every band of a frame
-  std::int32_t bufferSize;         // room at `data`, or that of one flush
+  /// Room at `data`. With a flush procedure, the codec hands over pieces up to this size, and what
+  /// is left in the end.
+  std::int32_t bufferSize;
   std::int32_t frameNumber;
   std::int32_t startLine, stopLine;
   std::uint32_t conditionFlags;  // firstBand, lastBand, firstFrame
