@@ -60,7 +60,7 @@ namespace popUpTitle {
 inline constexpr std::int16_t leftAlignedRight = 0, above = 1, leftAlignedLeft = 2, right = 255;
 }
 
-/// Hilites. Most kinds take 254 for inactive too; static texts look the same.
+/// Hilites. Most kinds take 254 for inactive too. A static text always looks active.
 inline constexpr std::uint8_t activeHilite = 0, inactiveHilite = 255;
 
 inline constexpr std::int16_t buttonPart = 10, littleArrowsPart = 21, thumbPart = 129;

@@ -101,8 +101,8 @@ inline constexpr Operation<0x0c, 14, void(ToolboxDialog*, std::int16_t item)> Di
 inline constexpr Operation<0x0c, 15, std::int16_t(ToolboxDialog*, PointVH)> DialogFindItem;
 
 /// What return and escape hit while the dialog is modal. Both answer 0. An edit text of several
-/// lines gets its returns only while the default item is 0, which a filter can set by
-/// `currentEditItem`.
+/// lines gets its returns only while the default item is 0: a filter can see to that whenever
+/// `currentEditItem` says that this text has the focus.
 inline constexpr Operation<0x0c, 38, ErrorCode(ToolboxDialog*, std::int16_t item)>
     DialogSetDefaultItem;
 inline constexpr Operation<0x0c, 39, ErrorCode(ToolboxDialog*, std::int16_t item)>

@@ -213,9 +213,10 @@ inline constexpr ComponentRequest<28, bool(DrawingPort*, PointVH, std::uint32_t 
 
 inline constexpr ComponentRequest<29, std::int32_t(bool)> MovieControllerEnableEditing;
 inline constexpr ComponentRequest<30, bool()> MovieControllerIsEditingEnabled;
-/// Without a selection these three take the frame that shows. The modifiers of the last event or
-/// menu request choose among the kinds of clearing and pasting: with control and alt, the one keeps
-/// the selection alone, and the other adds tracks there; with shift too, as long as the selection.
+/// Without a selection these three take the frame that shows. Clearing and pasting heed the
+/// modifiers of the last event or menu request. With control and alt, MovieControllerClear removes
+/// all but the selection, and MovieControllerPaste adds its tracks beside those that are there;
+/// with shift too, they are made as long as the selection.
 inline constexpr ComponentRequest<31, Movie()> MovieControllerCopy;
 inline constexpr ComponentRequest<32, Movie()> MovieControllerCut;
 inline constexpr ComponentRequest<34, std::int32_t()> MovieControllerClear;

@@ -80,7 +80,7 @@ inline constexpr Operation<0x17, 6, platform::WNDPROC(ToolboxWindow*)> GetClient
 
 // ---- Updates: the event comes until the window is drawn between WindowBeginUpdate and
 // WindowEndUpdate. What the system uncovers comes as WM_PAINT first, and as no event if it is drawn
-// then; what these three invalidate comes as an event only.
+// then; what the program itself invalidates comes as an event only.
 
 /// These three work on the current port's window, in local coordinates.
 inline constexpr Operation<0x2a, 7, void(const Rectangle*)> WindowInvalidateRect;

@@ -52,7 +52,8 @@ struct FrameReports {
   std::int32_t framesCompleted = 0;  // by the parent's codec
   std::int32_t framesRetired = 0;    // by its own
   std::int32_t frameOnClock = 0;
-  /// Why the parent's codec has not decoded the frame that is being dropped for it.
+  /// Why the parent's codec has not decoded the frame that is being dropped for it. Set by the
+  /// thread that drops it.
   std::atomic<ErrorCode> dropResult = noError;
 
   // The destination as the frames were made for it.

@@ -59,7 +59,7 @@ void setTrackMatrix(TrackRecord& track, const TransformMatrix* matrix) {
 
 // ---- The box -----------------------------------------------------------------------------------
 
-/// Only mirroring is kept, so that rounding doesn't add up from one box to the next.
+/// Only mirroring is kept, so that the box is exact whatever scale the movie had.
 void forgetScaleAndPlace(MovieRecord& movie) {
   const TransformMatrix old = std::exchange(movie.header.matrix, identityMatrix);
   for (const int axis : {0, 1})

@@ -29,7 +29,8 @@ struct PlacedEdit : EditEntry {
 /// The one that shows at a time within a track that has edits. Quick near the last one asked for.
 PlacedEdit editAt(TrackRecord& track, TimeValue time);
 
-/// An edit may last longer than its media: it holds the last picture then, but no sound.
+/// Whether the track sounds. An edit that lasts longer than its media holds the last picture, but
+/// no sound.
 bool isHeard(const TrackRecord& track);
 /// Where the media stands after so much of an edit; it may have passed its end.
 TimeValue mediaTimeAfter(const TrackRecord& track, const EditEntry& edit, TimeValue offset);

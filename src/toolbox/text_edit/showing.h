@@ -15,7 +15,8 @@ void hideCaret(const OpenText& edit);
 void showSelection(const OpenText& edit);
 void hideSelection(const OpenText& edit);
 
-/// Only with the auto-view feature. The second follows a mouse at a point outside the view.
+/// Only with the auto-view feature. The second scrolls by a step when the mouse is outside the
+/// view.
 void scrollToOffset(const OpenText& edit, int offset, Side side);
 void scrollTowards(const OpenText& edit, PointVH mouse);
 
