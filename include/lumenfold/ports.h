@@ -85,7 +85,7 @@ struct DrawingPort {
   std::int16_t penVisibility;  // negative: hidden
   std::uint16_t font;
   std::uint8_t face;
-  std::uint8_t textQuality;  // 3: smooth edges
+  std::uint8_t textQuality;  // 3: smooth edges, except over pixels that the client has provided
   std::uint16_t textMode;
   std::uint16_t textSize;
   FixedPoint spaceExtra;

@@ -22,7 +22,9 @@ inline constexpr std::int16_t labels = -19069;  // 'STR#': a font's name, its si
 /// What its hit test answers.
 inline constexpr std::int16_t sliderPart = 130;
 
-// ---- controlDefinition::levelSlider: ticks with values, and a balloon while it is dragged
+// ---- controlDefinition::levelSlider: ticks with values, and a balloon while it is dragged. Who
+// wants to follow the drag asks for the value from a timer (platform::SetTimer). A title stands in
+// the lower left corner.
 
 /// Where a level slider was hit, beside thumbPart.
 inline constexpr std::int16_t trackPart = 1, leftOfThumbPart = 22, rightOfThumbPart = 23;

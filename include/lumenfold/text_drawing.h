@@ -6,7 +6,7 @@
 
 namespace lumenfold {
 
-// The current port's settings
+// The current port's settings. Edges are smooth while the port's `textQuality` is 3.
 
 /// A font menu lists native names, and nothing turns those into numbers: 0 is "System", 1 "MS Sans
 /// Serif", 20 "Liberation Serif", 21 "Liberation Sans", 22 "Liberation Mono", 23 "Liberation Sans
