@@ -69,6 +69,8 @@ namespace desktop {
 void requestClose() {
   const auto lock = lockGdi();
   closing() = {true, nullptr, windowsToClose(), input().deedCount};
+  if (const HWND open = std::exchange(attention().grab, nullptr))  // a menu or list, or a drag
+    PostMessageA(open, WM_NULL, 0, 0);
   askNextToClose();
 }
 

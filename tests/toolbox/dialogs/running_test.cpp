@@ -253,6 +253,18 @@ TEST_F(Running, ClosingTheDesktopEndsADialogAndThenAsksAboutEachWindowBehind) {
   EXPECT_EQ(closed, (std::vector<ToolboxWindow*>{behind, other}));
 }
 
+TEST_F(Running, ClosingTheDesktopClosesAnOpenListToo) {
+  constexpr int popUp = greyUserItem + 1;
+  DialogAppendItems(dialog, LoadResourceById("DITL"_4cc, 400), appendMethod::overlay);
+  onEvent = [](ToolboxEvent&, std::int16_t& item) {
+    if (platform::desktop::closeRequested()) item = cancel;
+    return false;
+  };
+  user.clickAt(dialogItem(popUp)).wait(100).then(platform::desktop::requestClose);
+  const Hits hits = run(filter);
+  EXPECT_EQ(hits.back(), cancel);
+}
+
 TEST_F(Running, KeepsOutTheWindowWhoseChildTheClientDrawsIn) {
   DialogDispose(std::exchange(dialog, nullptr));
   const platform::HWND child = platform::CreateWindowExA(
