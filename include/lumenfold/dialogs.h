@@ -100,9 +100,9 @@ inline constexpr Operation<0x0c, 14, void(ToolboxDialog*, std::int16_t item)> Di
 /// The first item at a local point, counted from 0; -1 for none.
 inline constexpr Operation<0x0c, 15, std::int16_t(ToolboxDialog*, PointVH)> DialogFindItem;
 
-/// What return and escape hit while the dialog is modal. Both answer 0. An edit text of several
-/// lines gets its returns only while the default item is 0: a filter can see to that whenever
-/// `currentEditItem` says that this text has the focus.
+/// What return and escape hit while the dialog is modal, whatever has the focus. Both answer 0. An
+/// edit text of several lines gets its returns only while the default item is 0: a filter can see
+/// to that whenever `currentEditItem` says that this text has the focus.
 inline constexpr Operation<0x0c, 38, ErrorCode(ToolboxDialog*, std::int16_t item)>
     DialogSetDefaultItem;
 inline constexpr Operation<0x0c, 39, ErrorCode(ToolboxDialog*, std::int16_t item)>
@@ -130,10 +130,10 @@ inline constexpr Operation<
 // ---- Modal dialogs
 
 /// Sees the loop's events, and before the items do, clicks in some kinds of them and what is typed
-/// into edit texts, except for return, backspace and the like. It ends the loop by leaving an item
-/// number: for a null event when no other came, or together with the answer true for a click or
-/// character, which the item then doesn't get: true alone swallows it. A character's message is the
-/// character, not its key's code. It isn't asked about what is pasted.
+/// into edit texts, except for return, backspace, arrows and the like. It ends the loop by leaving
+/// an item number: for a null event when no other came, or together with the answer true for a
+/// click or character, which the item then doesn't get: true alone swallows it. A character's
+/// message is the character, not its key's code. It isn't asked about what is pasted.
 using ModalFilter = bool (*)(ToolboxDialog*, ToolboxEvent*, std::int16_t* item);
 
 /// Runs the front dialog until an item is hit; without one, nothing is stored. The other windows

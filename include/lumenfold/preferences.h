@@ -7,6 +7,7 @@
 namespace lumenfold {
 
 // Preferences are one atom container. Each owner has an item in it: a child of the root with id 1.
+// All users of an installed library share its file. Who may not write it gets accessRefusedError.
 
 /// Lends the container until WritePreferences gives it back. Loans nest.
 inline constexpr Operation<2, 627, ErrorCode(AtomContainer* out)> ReadPreferences;
