@@ -56,6 +56,7 @@ inline constexpr std::int16_t slider = 1600, levelSlider = 1632;  // sliders.h
 
 /// Where a pop-up menu's title stands; any other value is left of it, and aligned to the left.
 /// Above, title and list share the rectangle; when it is only a row high, the list lies below it.
+/// Beside the list it stands 4 pixels higher than the choice: a static text can be level with that.
 namespace popUpTitle {
 inline constexpr std::int16_t leftAlignedRight = 0, above = 1, leftAlignedLeft = 2, right = 255;
 }
