@@ -130,17 +130,18 @@ inline constexpr Operation<
 // ---- Modal dialogs
 
 /// Sees the loop's events, and before the items do, clicks in some kinds of them and what is typed
-/// into edit texts, except for return, backspace, arrows and the like. A character's message is the
-/// character, not its key's code. It isn't asked about what is pasted.
+/// into edit texts, except for return, backspace, arrows and the like. A character comes as a
+/// keyDownEvent whose message is the character, not its key's code. It isn't asked about what is
+/// pasted.
 ///
 /// With the answer true, an item doesn't get the click or character, and an item number left then
 /// ends the loop. For the loop's own events, such as a click in the close box, neither counts:
 /// leave the number for the next null event.
 using ModalFilter = bool (*)(ToolboxDialog*, ToolboxEvent*, std::int16_t* item);
 
-/// Runs the front dialog until an item is hit, as an edit text also is by getting the focus.
-/// Without a dialog, nothing is stored. The other windows stay disabled until the dialog is closed.
-/// Tab moves the focus, and begins behind the first item when none has it.
+/// Runs the front dialog until an item is hit, as an edit text also is by getting the focus and by
+/// each change. Without a dialog, nothing is stored. The other windows stay disabled until the
+/// dialog is closed. Tab moves the focus, and begins behind the first item when none has it.
 inline constexpr Operation<0x0c, 8, void(ModalFilter, std::int16_t* item)> DialogRunModal;
 /// Draws on an update event of this dialog. Always false.
 inline constexpr Operation<0x0c, 36, bool(ToolboxDialog*, ToolboxEvent*, std::int16_t* item)>
