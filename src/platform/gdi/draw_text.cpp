@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/gdi/surface_lock.h"
 #include "platform/gdi/text_run.h"
 
 namespace lumenfold::platform {
@@ -114,7 +115,7 @@ void drawLines(ContextObject& context, TextFont& font, Text text, std::span<cons
 std::int32_t DrawTextA(HDC context, const char* text, std::int32_t count, RECT* rectangle,
                        std::uint32_t format) {
   if (!text || !rectangle || count < -1) return 0;
-  const auto lock = lockGdi();
+  const auto lock = lockCanvas(context);
   auto* dc = find<ContextObject>(context);
   if (!dc) return 0;
   if (count == -1) count = static_cast<std::int32_t>(std::strlen(text));

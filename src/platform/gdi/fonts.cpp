@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "platform/gdi/surface_lock.h"
 #include "platform/gdi/text_run.h"
 #include "platform/system/locale.h"
 
@@ -167,7 +168,7 @@ static bool measureText(HDC context, const Character* text, std::int32_t count, 
 template <typename Character>
 static bool drawText(HDC context, std::int32_t x, std::int32_t y, const Character* text,
                      std::int32_t count) {
-  const auto lock = lockGdi();
+  const auto lock = lockCanvas(context);
   auto* dc = find<ContextObject>(context);
   if (!dc || count < 0 || (!text && count > 0)) return false;
   TextFont font(*dc);

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <utility>
 
-#include "platform/gdi/gdi_state.h"
+#include "platform/gdi/surface_lock.h"
 
 namespace lumenfold::platform {
 namespace {
@@ -87,7 +87,7 @@ bool BitBlt(HDC destination, std::int32_t x, std::int32_t y, std::int32_t width,
 bool StretchBlt(HDC destination, std::int32_t x, std::int32_t y, std::int32_t width,
                 std::int32_t height, HDC source, std::int32_t sourceX, std::int32_t sourceY,
                 std::int32_t sourceWidth, std::int32_t sourceHeight, std::uint32_t operation) {
-  const auto lock = lockGdi();
+  const auto lock = lockCanvas(destination, source);
   auto *to = find<ContextObject>(destination), *from = find<ContextObject>(source);
   if (!to || !from) return false;
   const Canvas canvas = canvasOf(*to), origin = canvasOf(*from);
@@ -101,7 +101,7 @@ std::int32_t StretchDIBits(HDC destination, std::int32_t x, std::int32_t y, std:
                            std::int32_t height, std::int32_t sourceX, std::int32_t sourceY,
                            std::int32_t sourceWidth, std::int32_t sourceHeight, const void* bits,
                            const BITMAPINFO* info, std::uint32_t usage, std::uint32_t operation) {
-  const auto lock = lockGdi();
+  const auto lock = lockCanvas(destination);
   auto* to = find<ContextObject>(destination);
   const auto from = info && usage == DIB_RGB_COLORS ? bitmapOver(*info, bits) : nullptr;
   if (!to || !from) return 0;
@@ -122,7 +122,7 @@ std::int32_t SetDIBitsToDevice(HDC destination, std::int32_t x, std::int32_t y, 
   const std::int64_t whole = std::abs(std::int64_t{info->bmiHeader.biHeight});
   if (firstRow >= whole || rows == 0 || width > 0x7FFFFFFF || height > 0x7FFFFFFF) return 0;
   rows = static_cast<std::uint32_t>(std::min<std::int64_t>(rows, whole - firstRow));
-  const auto lock = lockGdi();
+  const auto lock = lockCanvas(destination);
   BITMAPINFO given = *info;  // of the rows that are there
   const bool bottomUp = info->bmiHeader.biHeight > 0;
   const auto count = static_cast<std::int32_t>(rows);
@@ -142,7 +142,7 @@ std::int32_t SetDIBitsToDevice(HDC destination, std::int32_t x, std::int32_t y, 
 
 bool ScrollDC(HDC context, std::int32_t x, std::int32_t y, const RECT* scroll, const RECT* clip,
               HRGN update, RECT* updateBox) {
-  const auto lock = lockGdi();
+  const auto lock = lockCanvas(context);
   auto* dc = find<ContextObject>(context);
   if (!dc) return false;
   const Canvas canvas = canvasOf(*dc);
@@ -166,7 +166,7 @@ bool ScrollDC(HDC context, std::int32_t x, std::int32_t y, const RECT* scroll, c
 
 bool PatBlt(HDC context, std::int32_t x, std::int32_t y, std::int32_t width, std::int32_t height,
             std::uint32_t operation) {
-  const auto lock = lockGdi();
+  const auto lock = lockCanvas(context);
   auto* dc = find<ContextObject>(context);
   if (!dc || usesSource(truthTable(operation))) return false;
   const TruthTable table = truthTable(operation);
@@ -177,7 +177,7 @@ bool PatBlt(HDC context, std::int32_t x, std::int32_t y, std::int32_t width, std
 }
 
 std::int32_t FillRect(HDC context, const RECT* rectangle, HBRUSH brush) {
-  const auto lock = lockGdi();
+  const auto lock = lockCanvas(context);
   auto* dc = find<ContextObject>(context);
   if (!dc || !rectangle) return 0;
   if (const auto color = brushColor(brush))
@@ -188,7 +188,7 @@ std::int32_t FillRect(HDC context, const RECT* rectangle, HBRUSH brush) {
 std::int32_t FrameRect(HDC context, const RECT* rectangle, HBRUSH brush) {
   if (!rectangle) return 0;
   const RECT& r = *rectangle;
-  const auto lock = lockGdi();
+  const auto lock = lockCanvas(context);
   for (const RECT& side :
        {RECT{r.left, r.top, r.right, r.top + 1}, RECT{r.left, r.bottom - 1, r.right, r.bottom},
         RECT{r.left, r.top + 1, r.left + 1, r.bottom - 1},
@@ -200,7 +200,7 @@ std::int32_t FrameRect(HDC context, const RECT* rectangle, HBRUSH brush) {
 // ---- Single pixels
 
 COLORREF GetPixel(HDC context, std::int32_t x, std::int32_t y) {
-  const auto lock = lockGdi();
+  const auto lock = lockCanvas(context);
   auto* dc = find<ContextObject>(context);
   if (!dc) return CLR_INVALID;
   const Canvas canvas = canvasOf(*dc);
@@ -212,7 +212,7 @@ COLORREF GetPixel(HDC context, std::int32_t x, std::int32_t y) {
 }
 
 COLORREF SetPixel(HDC context, std::int32_t x, std::int32_t y, COLORREF color) {
-  const auto lock = lockGdi();
+  const auto lock = lockCanvas(context);
   auto* dc = find<ContextObject>(context);
   if (!dc) return CLR_INVALID;
   const Canvas canvas = canvasOf(*dc);
@@ -269,7 +269,7 @@ static void drawLine(ContextObject& context, POINT from, POINT to, TruthTable op
 }
 
 bool LineTo(HDC context, std::int32_t x, std::int32_t y) {
-  const auto lock = lockGdi();
+  const auto lock = lockCanvas(context);
   auto* dc = find<ContextObject>(context);
   if (!dc) return false;
   const LOGPEN& pen = dc->pen->pen;
@@ -281,7 +281,7 @@ bool LineTo(HDC context, std::int32_t x, std::int32_t y) {
 }
 
 bool DrawFocusRect(HDC context, const RECT* rectangle) {
-  const auto lock = lockGdi();
+  const auto lock = lockCanvas(context);
   auto* dc = find<ContextObject>(context);
   if (!dc || !rectangle || isEmpty(*rectangle)) return false;
   const std::int32_t right = rectangle->right - 1, bottom = rectangle->bottom - 1;

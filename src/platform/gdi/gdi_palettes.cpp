@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "platform/gdi/screen.h"
+#include "platform/gdi/surface_lock.h"
 
 namespace lumenfold::platform {
 
@@ -60,7 +61,7 @@ static std::uint8_t placeFor(const PALETTEENTRY& entry, std::size_t index) {
 }
 
 std::uint32_t RealizePalette(HDC context) {
-  const auto lock = lockGdi();
+  const auto lock = lockCanvas(context);
   auto* dc = find<ContextObject>(context);
   if (!dc || dc->bitmap || screen().mode.bitsPerPixel != 8) return 0;
   PaletteObject& palette = *dc->palette;

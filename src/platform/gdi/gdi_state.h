@@ -22,6 +22,7 @@ class GdiMutex {
  public:
   void lock();
   void unlock();
+  bool isNested() const { return levels_ > 1; }  // for who has it
 
  private:
   std::mutex next_;  // who is to get the other

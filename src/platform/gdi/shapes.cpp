@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/gdi/gdi_state.h"
+#include "platform/gdi/surface_lock.h"
 
 namespace lumenfold::platform {
 namespace {
@@ -27,7 +27,7 @@ void fillRow(HDC context, std::span<const POINT> corners, std::int32_t y, HBRUSH
 }  // namespace
 
 bool Polygon(HDC context, const POINT* corners, std::int32_t count) {
-  const auto lock = lockGdi();
+  const auto lock = lockCanvas(context);
   ContextObject* const dc = find<ContextObject>(context);
   if (!dc || !corners || count < 2) return false;
   const std::span all(corners, static_cast<std::size_t>(count));

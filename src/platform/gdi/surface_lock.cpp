@@ -81,6 +81,18 @@ GdiLock lockStillScreen() {
   return lock;
 }
 
+GdiLock lockCanvas(HDC context, HDC source) {
+  auto lock = lockGdi();
+  const auto isOnScreen = [](HDC each) {
+    const auto* object = find<ContextObject>(each);
+    return object && !object->bitmap;
+  };
+  if (surfaces().taken.empty() || lock.mutex()->isNested()) return lock;
+  if (!isOnScreen(context) && !isOnScreen(source)) return lock;
+  lock.unlock();
+  return lockStillScreen();
+}
+
 GdiLock lockToDraw() {
   auto lock = lockGdi();
   surfaces().lookersLeft.wait(

@@ -1,8 +1,9 @@
 // Who draws straight into the screen's memory. Meanwhile windows stay where they are, and nobody
-// looks at the screen:
+// else looks at the screen or draws there:
 //
-//   const auto lock = lockStillScreen();  // to look, in place of lockGdi
-//   const auto lock = lockToDraw();       // to lock a surface, in place of lockGdi
+//   const auto lock = lockStillScreen();    // to look, in place of lockGdi
+//   const auto lock = lockCanvas(context);  // to draw as the window system does
+//   const auto lock = lockToDraw();         // to lock a surface
 #pragma once
 
 #include <thread>
@@ -32,6 +33,10 @@ class SurfaceLock {
 /// at most, and not for a surface that has been locked for so long already: a client that keeps the
 /// screen stops nobody. For a thread that doesn't have the GDI lock yet.
 [[nodiscard]] GdiLock lockStillScreen();
+
+/// The GDI lock, to draw with a context or to read with another: on the screen as lockStillScreen.
+/// A service that is part of another's work doesn't wait, as it would keep the lock meanwhile.
+[[nodiscard]] GdiLock lockCanvas(HDC context, HDC source = nullptr);
 
 /// The GDI lock, after those who have waited to look: one who draws without a pause would leave
 /// them no moment.

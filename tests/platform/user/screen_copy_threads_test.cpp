@@ -42,6 +42,11 @@ class Surface {
     const std::size_t half = memory_.dwHeight / 2 * static_cast<std::size_t>(memory_.lPitch);
     std::fill_n(static_cast<std::uint8_t*>(memory_.lpSurface) + (lower ? half : 0), half, level);
   }
+  bool isFilledWith(std::uint8_t level) const {
+    const auto* const bytes = static_cast<const std::uint8_t*>(memory_.lpSurface);
+    const std::size_t size = memory_.dwHeight * static_cast<std::size_t>(memory_.lPitch);
+    return std::all_of(bytes, bytes + size, [level](std::uint8_t each) { return each == level; });
+  }
 
  private:
   IDirectDraw* object_ = nullptr;
@@ -75,6 +80,35 @@ TEST(DirectDrawing, IsSeenWhenItIsWhole) {
   }
   done = true;
   painter.join();
+  desktop::setMode({});
+}
+
+TEST(DirectDrawing, IsLeftAloneByWhoeverDrawsInAWindow) {
+  const StoppedClock stopped;
+  desktop::setMode({320, 200});
+  const HDC context = GetDC(nullptr);
+  std::atomic<bool> painting = false, done = false;
+  std::thread painter([&] {
+    Surface surface;
+    for (std::uint8_t frame = 0; !done; ++frame) {
+      surface.lock();
+      surface.fillHalf(false, frame);
+      surface.fillHalf(true, frame);
+      painting = true;
+      painting.notify_one();
+      EXPECT_TRUE(surface.isFilledWith(frame));
+      surface.unlock();
+    }
+  });
+  painting.wait(false);
+  for (int round = 0; round < 50; ++round) {
+    PatBlt(context, 0, 0, 320, 200, round % 2 ? WHITENESS : DSTINVERT);
+    TextOutA(context, 10, 10, "Text", 4);
+    GetPixel(context, 10, 10);
+  }
+  done = true;
+  painter.join();
+  ReleaseDC(nullptr, context);
   desktop::setMode({});
 }
 
