@@ -738,21 +738,33 @@ TEST_F(Shown, AnEffectGoesOnWhileItsNextFrameWaits) {
   });
 }
 
-/// Paints its frames' numbers, and fails to decode one of them a few times.
+/// Paints its frames' numbers. It fails to decode one of them a few times, and may be slow with
+/// another, which lasts into the time of the next.
 struct FailingCodec {
   static constexpr FourCharacterCode type = "fail"_4cc;
   static constexpr int unlucky = 5;
   static inline std::atomic<FourCharacterCode> format;
-  static inline std::atomic<int> failures;
+  static inline std::atomic<int> failures, slow = -1;
 
   static void registerCodec() {
     using Table =
         ComponentSelectorTable<FailingCodec, 0x10000, Accepts<CodecGetInfo>,
                                Answers<ExamineBandRequest, &FailingCodec::examine>,
-                               Accepts<ReportBandNeeds>, Accepts<StartBand>,
+                               Accepts<ReportBandNeeds>, Answers<StartBand, &FailingCodec::start>,
                                Answers<DecodeBand, &FailingCodec::decode>, Accepts<FinishBand>>;
     const ComponentDescription kind{decompressorType, type};
     RegisterComponentEntry(&kind, Table::answer, registerGlobally, nullptr, nullptr, nullptr);
+  }
+
+  /// Ten frames, of which all but the first have the flags.
+  static Track addTo(Movie movie, std::uint16_t flags) {
+    return addTrack(movie, videoMediaType, 600, width, height, [&](Media media) {
+      ImageDescription description = describeVideo({.width = width, .height = height});
+      description.codecType = type;
+      for (int i = 0; i < 10; ++i)
+        addSamples(media, description, std::string(4, char(i)), frameDuration, 1,
+                   i == 0 ? 0 : flags);
+    });
   }
 
   std::int32_t open(InstanceReference self) { return TargetRequest(delegate, self); }
@@ -762,8 +774,13 @@ struct FailingCodec {
     params->wantedFormats = formats.handle();
     return noError;
   }
+  std::int32_t start(CodecDecompressParams*, BandDecodeRecord* band, std::int32_t) {
+    band->dropClass = slow >= 0 ? alwaysDropBand : neverDropBand;
+    return noError;
+  }
   std::int32_t decode(BandDecodeRecord* band) {
     const int number = *band->dataPointer;
+    if (number == slow) platform::putClockForward(120);
     if (number == unlucky && failures > 0) {
       --failures;
       return badCodecDataError;
@@ -802,18 +819,33 @@ TEST_F(Shown, AFrameThatFailsAtItsTimeIsTriedAgainAndToldAndTheFilmGoesOn) {
     for (const FourCharacterCode format : {pixelFormat::bgra, 32u}) {  // without and with a buffer
       SCOPED_TRACE(testing::Message() << "sample flags " << flags << ", format " << format);
       FailingCodec::format = format;
-      const Track track = addTrack(movie, videoMediaType, 600, width, height, [&](Media media) {
-        ImageDescription description = describeVideo({.width = width, .height = height});
-        description.codecType = FailingCodec::type;
-        for (int i = 0; i < 10; ++i)
-          addSamples(media, description, std::string(4, char(i)), frameDuration, 1,
-                     i == 0 ? 0 : flags);
-      });
+      const Track track = FailingCodec::addTo(movie, flags);
       EXPECT_EQ(play(1, 20), counting(0, 9));
       EXPECT_EQ(play(1000, 20), withoutIt);
       EXPECT_EQ(play(1000, 250), (std::vector{0, 2, 4, 7, 9}));
       TrackDispose(track);
     }
+}
+
+TEST_F(Shown, AFilmThatStopsShowsTheFrameOfItsTimeAlsoWhenThatWasDropped) {
+  FailingCodec::registerCodec();
+  FailingCodec::failures = 0;
+  FailingCodec::slow = 7;  // the one before the last may be dropped
+  moveToScreen();
+  for (const FourCharacterCode format : {pixelFormat::bgra, 32u}) {  // without and with a buffer
+    FailingCodec::format = format;
+    const Track track = FailingCodec::addTo(movie, 0);
+    goTo(0);
+    MovieStart(movie);
+    playFor(movie, 710, 10);
+    EXPECT_EQ(picture().at(1, 1) & 0xFF, 7u);
+    MovieStop(movie);
+    EXPECT_EQ(MovieGetTime(movie, nullptr) / frameDuration, 8);
+    TaskMovies(movie, 0);
+    EXPECT_EQ(picture().at(1, 1) & 0xFF, 8u);
+    TrackDispose(track);
+  }
+  FailingCodec::slow = -1;
 }
 
 TEST_F(Shown, APictureHoldsTheFrameOfItsTime) {

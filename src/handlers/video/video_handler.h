@@ -247,6 +247,7 @@ class VideoHandler : public PlayingHandler {
   std::int32_t currentSample_ = 0;  // in the port
   std::int32_t heldSample_ = 0;     // in the sequence's buffer
   std::int32_t lastDecodedSample_ = 0;
+  std::int32_t droppedSample_ = 0;  // the last that came too late; it counts as shown
   TimeValue lastShownTime_ = -1;
   bool codecNeedsOrder_ = false;   // it keeps the frame before, wherever that was drawn
   std::uint16_t codecAnswer_ = 0;  // to the last frame

@@ -42,7 +42,11 @@ void VideoHandler::collectReports() {
     }
     noteShown(report.frame->sample, report.frame->start);
     lastDecodedSample_ = currentSample_;
-    heldSample_ = report.flags & completionFlag::fromChain ? currentSample_ : 0;
+    if (report.flags & completionFlag::dropped) {
+      droppedSample_ = currentSample_;
+    } else {
+      heldSample_ = report.flags & completionFlag::fromChain ? currentSample_ : 0;
+    }
   }
 }
 
@@ -184,7 +188,8 @@ std::int32_t VideoHandler::setRate(FixedPoint rate) {
   if (rate == 0 || queuedForward_ != (rate > 0)) flushQueue(true);
   flushSequence();
   stalled_ = false;
-  if (rate == 0 && !consumers_.empty()) currentSample_ = 0;  // they get the standing frame anew
+  // The standing frame is drawn now when it was dropped, and consumers get it anew.
+  if (rate == 0 && (currentSample_ == droppedSample_ || !consumers_.empty())) currentSample_ = 0;
   sendOptions();
   return noError;
 }
