@@ -739,12 +739,13 @@ TEST_F(Shown, AnEffectGoesOnWhileItsNextFrameWaits) {
 }
 
 /// Paints its frames' numbers. It fails to decode one of them a few times, and may be slow with
-/// another, which lasts into the time of the next.
+/// another.
 struct FailingCodec {
   static constexpr FourCharacterCode type = "fail"_4cc;
   static constexpr int unlucky = 5;
   static inline std::atomic<FourCharacterCode> format;
   static inline std::atomic<int> failures, slow = -1;
+  static inline void (*beingSlow)();
 
   static void registerCodec() {
     using Table =
@@ -780,7 +781,7 @@ struct FailingCodec {
   }
   std::int32_t decode(BandDecodeRecord* band) {
     const int number = *band->dataPointer;
-    if (number == slow) platform::putClockForward(120);
+    if (number == slow) beingSlow();
     if (number == unlucky && failures > 0) {
       --failures;
       return badCodecDataError;
@@ -830,7 +831,8 @@ TEST_F(Shown, AFrameThatFailsAtItsTimeIsTriedAgainAndToldAndTheFilmGoesOn) {
 TEST_F(Shown, AFilmThatStopsShowsTheFrameOfItsTimeAlsoWhenThatWasDropped) {
   FailingCodec::registerCodec();
   FailingCodec::failures = 0;
-  FailingCodec::slow = 7;  // the one before the last may be dropped
+  FailingCodec::slow = 7;  // into the time of the next, which may be dropped
+  FailingCodec::beingSlow = [] { platform::putClockForward(120); };
   moveToScreen();
   for (const FourCharacterCode format : {pixelFormat::bgra, 32u}) {  // without and with a buffer
     FailingCodec::format = format;
@@ -845,6 +847,26 @@ TEST_F(Shown, AFilmThatStopsShowsTheFrameOfItsTimeAlsoWhenThatWasDropped) {
     EXPECT_EQ(picture().at(1, 1) & 0xFF, 8u);
     TrackDispose(track);
   }
+  FailingCodec::slow = -1;
+}
+
+TEST_F(Shown, AFrameThatIsLateDoesNotComeWhenItsTrackShowsNothingAnyMore) {
+  FailingCodec::registerCodec();
+  FailingCodec::failures = 0;
+  FailingCodec::format = 32;
+  FailingCodec::slow = 4;
+  FailingCodec::beingSlow = [] { std::this_thread::sleep_for(std::chrono::milliseconds(50)); };
+  moveToScreen();
+  const Track track = FailingCodec::addTo(movie, 0);
+  TrackInsertEmptySegment(track, 5 * frameDuration, 5 * frameDuration);
+  goTo(0);
+  MovieStart(movie);
+  playFor(movie, 350, 50);
+  EXPECT_EQ(picture().at(1, 1) & 0xFF, 3u);
+  platform::putClockForward(200);
+  TaskMovies(movie, 0);
+  platform::letTimePass(0);
+  EXPECT_EQ(picture().at(1, 1) & 0xFF, 0xFFu);
   FailingCodec::slow = -1;
 }
 

@@ -42,6 +42,11 @@ class FramesOnTime : public testing::TestWithParam<FixedPoint> {
                                fixedOne};
     return to.show(frames[number], 0, &reports.emplace_back().record, &time);
   }
+  ErrorCode queue(const Playing& inWindow, int number, int atFrame) {
+    const FrameTimeRecord time{atFrame * millisecondsPerFrame, 1000, base, 1, fixedOne};
+    return RunDecompressionFrameWithParams(inWindow.sequence, frames[number].data(), 0, 0, nullptr,
+                                           &reports.emplace_back().record, &time);
+  }
   std::vector<int> results() const {
     std::vector<int> all;
     for (const Report& each : reports) all.push_back(each.count > 1 ? 99 : each.result.load());
@@ -129,30 +134,56 @@ TEST_P(FramesOnTime, InAWindowTheyYieldToWhatComesOverThem) {
   SetCurrentPortAndDevice(window, nullptr);
   const Playing playing(maker.description);
   playing.place(maker.source.bounds, player.world.bounds);
-  const auto queueInWindow = [&](int number, int atFrame) {
-    const FrameTimeRecord time{atFrame * millisecondsPerFrame, 1000, base, 1, fixedOne};
-    return RunDecompressionFrameWithParams(playing.sequence, frames[number].data(), 0, 0, nullptr,
-                                           &reports.emplace_back().record, &time);
-  };
   const platform::RECT area = window.client();
   const auto shown = [&] {
     const platform::desktop::Image screen = platform::desktop::picture();
     return paintedImage(pictures[0].width, pictures[0].height,
                         [&](int x, int y) { return screen.at(area.left + x, area.top + y); });
   };
-  ASSERT_EQ(queueInWindow(0, 1), noError);
-  ASSERT_EQ(queueInWindow(1, 2), noError);
+  ASSERT_EQ(queue(playing, 0, 1), noError);
+  ASSERT_EQ(queue(playing, 1, 2), noError);
   platform::letTimePass(150);
   EXPECT_EQ(shown(), pictures[0]);
   const Rectangle corner = rectAt(area.left, area.top, 10, 10);
   NotifyScreenWatches(&corner);
 
-  ASSERT_EQ(queueInWindow(1, 3), noError);
+  ASSERT_EQ(queue(playing, 1, 3), noError);
   const TestWindow cover(rectAt(area.left + 10, area.top + 10, 80, 80));
   const TestImage covered = shown();
   platform::letTimePass(200);
   EXPECT_EQ(shown(), covered);
   EXPECT_EQ(results(), (std::vector{0, -1, -1}));
+}
+
+/// While it is flushed, frames may become due.
+struct SlowToFlush {
+  static void registerCodec() {
+    using Table =
+        ComponentSelectorTable<SlowToFlush, 0x10000, Answers<CodecFlush, &SlowToFlush::flush>>;
+    const ComponentDescription kind{decompressorType, "slow"_4cc};
+    RegisterComponentEntry(&kind, Table::answer, registerGlobally, nullptr, nullptr, nullptr);
+  }
+  std::int32_t open(InstanceReference) { return noError; }
+  std::int32_t flush() {
+    platform::letTimePass(millisecondsPerFrame);
+    return CodecFlush(delegate);
+  }
+  OwnedInstance delegate{OpenFirstMatchingInstance(decompressorType, "cvid"_4cc)};
+};
+
+TEST_P(FramesOnTime, ThoseMadeForAWholeWindowStayAwayWhenTheNextIsMadeForAPart) {
+  SlowToFlush::registerCodec();
+  const TestWindow window(rectAt(100, 100, 60, 50));
+  SetCurrentPortAndDevice(window, nullptr);
+  (*maker.description)->codecType = "slow"_4cc;
+  const Playing playing(maker.description);
+  playing.place(maker.source.bounds, player.world.bounds);
+  ASSERT_EQ(queue(playing, 0, 1), noError);
+  const platform::RECT area = window.client();
+  const TestWindow cover(rectAt(area.left + 10, area.top + 10, 80, 80));
+  const auto covered = platform::desktop::picture();
+  EXPECT_EQ(queue(playing, 1, 3), frameQueueError);
+  EXPECT_EQ(platform::desktop::picture().pixels, covered.pixels);
 }
 
 INSTANTIATE_TEST_SUITE_P(, FramesOnTime, testing::Values(fixedOne, fixedOne * 3 / 2));

@@ -95,11 +95,16 @@ ErrorCode noteClipChange(Frame& frame) {
 ErrorCode noteChanges(Frame& frame) {
   Sequence& sequence = frame.sequence;
   if (!sequence.firstDevicePass) return noError;
-  rememberVisiblePart(sequence);
   noteDestinationChanges(frame);
-  if (!sequence.spansDevices) return noteClipChange(frame);
-  if (!sequence.buffer.world || !sequence.answer.needsBuffer) sequence.preflightPending = true;
-  return noError;
+  ErrorCode error = noError;
+  if (!sequence.spansDevices) {
+    error = noteClipChange(frame);
+  } else if (!sequence.buffer.world || !sequence.answer.needsBuffer) {
+    sequence.preflightPending = true;
+  }
+  // Frames in flight that were made for another part still have to learn of the change.
+  if (sequence.changes == 0 || sequence.reports.framesInFlight == 0) rememberVisiblePart(sequence);
+  return error;
 }
 
 // ---- The codec and its path --------------------------------------------------------------------

@@ -1,5 +1,6 @@
 // A movie and its port: the background that it erases with, and what it must draw again.
 
+#include <lumenfold/image_internals.h>
 #include <lumenfold/offscreen.h>
 #include <lumenfold/shapes.h>
 
@@ -129,6 +130,14 @@ Region surelyCovered(const MovieRecord& movie) {
   return covered;
 }
 
+/// A late frame of a track that shows nothing more would appear on what has been erased.
+void takeBackFramesFor(const DrawingPort& port, const Rectangle& area) {
+  if (!isOnScreen(&port.bitmap)) return;
+  const Rectangle& bounds = pixelsOf(port)->bounds;
+  const Rectangle onScreen = offset(area, -bounds.left, -bounds.top);
+  NotifyScreenWatches(&onScreen);
+}
+
 ErrorCode redrawChanges(MovieRecord& movie) {
   MovieDisplay& display = movie.display;
   display.redraw = false;
@@ -137,8 +146,10 @@ ErrorCode redrawChanges(MovieRecord& movie) {
   const CurrentPortScope scope;
   SetCurrentPortAndDevice(movie.port, movie.device);
   ErrorCode error = noError;
-  if (const Region left = without(old, surelyCovered(movie)); hasArea(left))
+  if (const Region left = without(old, surelyCovered(movie)); hasArea(left)) {
+    takeBackFramesFor(*movie.port, boxOf(left));
     error = eraseForMovie(movie, left, Region::of(boxOf(left)));
+  }
   if (const Region gained = display.uncover ? without(display.visible, old) : Region();
       hasArea(gained))
     keepFirst(error, display.uncover(movie.self, gained, display.changeReference));
