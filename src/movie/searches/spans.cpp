@@ -64,8 +64,12 @@ void setSegment(MovieRecord& movie, TimeValue start, TimeValue duration) {
 
   const ScaledTime first = {range.start, movie.header.timeScale, movie.timeBase};
   const ScaledTime last = {range.end, movie.header.timeScale, movie.timeBase};
+  // Never a start behind the stop: the time would be held at the old stop, and go on from there.
+  const bool liesAhead =
+      range.start > TimeBaseGetStopTime(movie.timeBase, movie.header.timeScale, nullptr);
+  if (liesAhead) TimeBaseSetStopTime(movie.timeBase, &last);
   TimeBaseSetStartTime(movie.timeBase, &first);
-  TimeBaseSetStopTime(movie.timeBase, &last);
+  if (!liesAhead) TimeBaseSetStopTime(movie.timeBase, &last);
   for (const Track track : movie.tracks)
     if (const InstanceReference handler = (*track)->handler())
       MediaHandlerSetPlayRange(handler, range.start, range.end);

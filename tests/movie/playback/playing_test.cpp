@@ -72,6 +72,8 @@ TEST_F(Playing, AMovieThatWaitedAtAnEndGoesOnFromThere) {
       {"lengthening", fixedOne, -1, -1, [&] { MovieScaleSegment(movie, 0, 1200, 2400); }, 1260},
       {"the play segment", fixedOne, 0, 300, [&] { MovieSetPlaySegment(movie, -1, -1); }, 360},
       {"backward", -fixedOne, 300, 300, [&] { MovieSetPlaySegment(movie, 0, 600); }, 240},
+      {"a later segment", fixedOne, 0, 100, [&] { MovieSetPlaySegment(movie, 300, 200); }, 360},
+      {"an earlier one", -fixedOne, 300, 200, [&] { MovieSetPlaySegment(movie, 0, 200); }, 140},
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(each.what);
