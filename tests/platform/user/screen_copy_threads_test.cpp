@@ -54,65 +54,67 @@ class Surface {
   DDSURFACEDESC memory_;
 };
 
-}  // namespace
+/// Fills the screen without a pause, each time with another colour.
+class Painter {
+ public:
+  Painter() { painting_.wait(false); }
+  ~Painter() {
+    done_ = true;
+    thread_.join();
+  }
+  Painter(const Painter&) = delete;
 
-TEST(DirectDrawing, IsSeenWhenItIsWhole) {
-  const StoppedClock stopped;  // or whoever looks loses patience when the machine is busy
-  desktop::setMode({320, 200});
-  std::atomic<bool> painting = false, done = false;
-  std::thread painter([&] {
+ private:
+  void paint() {
     Surface surface;
-    for (std::uint8_t frame = 0; !done; ++frame) {
+    for (std::uint8_t frame = 0; !done_; ++frame) {
       surface.lock();
       surface.fillHalf(false, frame);
-      painting = true;
-      painting.notify_one();
+      painting_ = true;
+      painting_.notify_one();
       surface.fillHalf(true, frame);
+      EXPECT_TRUE(surface.isFilledWith(frame));
       surface.unlock();
     }
-  });
-  painting.wait(false);
+  }
+
+  std::atomic<bool> painting_ = false, done_ = false;
+  std::thread thread_{[this] { paint(); }};
+};
+
+/// On a stopped clock, or whoever waits for the painter loses patience when the machine is busy.
+class DirectDrawing : public testing::Test {
+ protected:
+  DirectDrawing() { desktop::setMode({320, 200}); }
+  ~DirectDrawing() override { desktop::setMode({}); }
+
+  const StoppedClock stopped_;
+};
+
+}  // namespace
+
+TEST_F(DirectDrawing, IsSeenWhenItIsWhole) {
+  const Painter painter;
   for (int look = 0; look < 50; ++look) {
     ScreenCopy copy;
     copy.refresh();
     const auto& pixels = copy.image().pixels;
     EXPECT_EQ(std::ranges::count(pixels, pixels.front()), std::ssize(pixels));
   }
-  done = true;
-  painter.join();
-  desktop::setMode({});
 }
 
-TEST(DirectDrawing, IsLeftAloneByWhoeverDrawsInAWindow) {
-  const StoppedClock stopped;
-  desktop::setMode({320, 200});
+TEST_F(DirectDrawing, IsLeftAloneByWhoeverDrawsInAWindow) {
+  const Painter painter;
   const HDC context = GetDC(nullptr);
-  std::atomic<bool> painting = false, done = false;
-  std::thread painter([&] {
-    Surface surface;
-    for (std::uint8_t frame = 0; !done; ++frame) {
-      surface.lock();
-      surface.fillHalf(false, frame);
-      surface.fillHalf(true, frame);
-      painting = true;
-      painting.notify_one();
-      EXPECT_TRUE(surface.isFilledWith(frame));
-      surface.unlock();
-    }
-  });
-  painting.wait(false);
   for (int round = 0; round < 50; ++round) {
     PatBlt(context, 0, 0, 320, 200, round % 2 ? WHITENESS : DSTINVERT);
     TextOutA(context, 10, 10, "Text", 4);
     GetPixel(context, 10, 10);
   }
-  done = true;
-  painter.join();
   ReleaseDC(nullptr, context);
-  desktop::setMode({});
 }
 
-TEST(DirectDrawing, ThatTakesLongStopsNobody) {
+TEST(SlowDirectDrawing, StopsNobody) {
   const HWND window = CreateWindowExA(0, paperClass(), "", WS_POPUP | WS_VISIBLE, 10, 10, 20, 20,
                                       nullptr, nullptr, nullptr, nullptr);
   Surface surface;
