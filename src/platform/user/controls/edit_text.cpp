@@ -2,6 +2,8 @@
 
 #include <lumenfold/platform/clipboard.h>
 
+#include <algorithm>
+
 #include "platform/user/controls/control.h"
 #include "platform/user/messages/queues.h"
 
