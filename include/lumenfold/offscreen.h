@@ -17,8 +17,9 @@ inline constexpr std::uint32_t worldColorsChanged = 0x10000, worldFormatChanged 
                                worldRemade = 0x100000;
 
 /// The caller disposes of the world. Format 0 takes that of the deepest screen under the bounds,
-/// which then begin at 0, 0. A colour table is copied; null: the usual one of the format. The
-/// device counts with `worldUsesGivenDevice` only.
+/// which then begin at 0, 0. A colour table is copied; null: the 'clut' resource with the format's
+/// number that LoadResourceById finds, as 8 for 8 bits, else the usual one. The device counts with
+/// `worldUsesGivenDevice` only.
 inline constexpr Operation<0x1c, 1,
                            ErrorCode(DrawingPort** out, FourCharacterCode format,
                                      const Rectangle* bounds, ColorLookupTable**, GraphicsDevice**,

@@ -125,11 +125,16 @@ inline constexpr Operation<0x20, 23, void(Handle)> ReloadResourceData;
 inline constexpr Operation<0x20, 24, void(Handle)> FreeResourceHandle;
 inline constexpr Operation<0x20, 25, void(Handle)> DetachResourceHandle;
 inline constexpr Operation<0x20, 28, std::uint8_t(Handle)> GetResourceAttributes;
+/// Replaces them all. Without resourceChanged an edit that isn't saved yet will not be: that is how
+/// to let a changed resource go (FreeResourceHandle, DetachResourceHandle). To save an edit with
+/// its attributes, or those alone, call MarkResourceChanged first and set them with |
+/// resourceChanged.
 inline constexpr Operation<0x20, 35, void(Handle, std::uint8_t attributes)> SetResourceAttributes;
 /// Any of the three may be null.
 inline constexpr Operation<
     0x20, 29, void(Handle, std::int16_t* id, FourCharacterCode* type, CountedText name)>
     GetResourceIdTypeAndName;
+/// The size in memory; while the handle is empty, the stored one.
 inline constexpr Operation<0x20, 32, std::int32_t(Handle)> ResourceDataSize;
 
 // Changing
@@ -139,6 +144,7 @@ inline constexpr Operation<
     AddResourceToCurrentFile;
 /// From whichever file it is in. The handle is the caller's afterwards.
 inline constexpr Operation<0x20, 37, void(Handle)> RemoveResourceFromFile;
+/// Doesn't look whether the id is in use.
 inline constexpr Operation<0x20, 30, void(Handle, std::int16_t id, ConstCountedText name)>
     SetResourceIdAndName;
 inline constexpr Operation<0x20, 36, void(Handle)> MarkResourceChanged;
@@ -146,6 +152,7 @@ inline constexpr Operation<0x20, 36, void(Handle)> MarkResourceChanged;
 inline constexpr Operation<0x20, 39, void(Handle)> WriteChangedResource;
 
 // Stored data, past the handle: bytes in the file's order
+/// Stops where the stored resource ends, and leaves the rest of the buffer as it was.
 inline constexpr Operation<0x20, 49,
                            void(Handle, std::int32_t offset, void* buffer, std::int32_t count)>
     ReadResourcePart;

@@ -192,8 +192,9 @@ void readPart(Handle handle, std::int32_t offset, void* buffer, std::int32_t cou
     StoredItem item;
     if (const ErrorCode error = findStoredItem(record, &item)) return error;
     if (!buffer || offset < 0 || count < 0) return parameterError;
+    const std::int64_t there = std::clamp<std::int64_t>(item.length - offset, 0, count);
     return readFork(record.map->file, item.position + offset,
-                    {static_cast<std::uint8_t*>(buffer), static_cast<std::size_t>(count)});
+                    {static_cast<std::uint8_t*>(buffer), static_cast<std::size_t>(there)});
   });
 }
 

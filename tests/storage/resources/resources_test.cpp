@@ -360,6 +360,10 @@ TEST_F(Resources, PartsOfStoredDataAreReadAndWritten) {
   char part[5] = {};
   ReadResourcePart(handle, 2, part, 4);
   EXPECT_STREQ(part, "3456");
+  char end[6] = "abcde";
+  ReadResourcePart(handle, 6, end, 5);  // stops where the resource ends
+  EXPECT_EQ(LastResourceError(), noError);
+  EXPECT_STREQ(end, "78cde");
   SetResourceDataSize(handle, 6);
   SetResourceDataSize(handle, 0xFFFFFF);
   EXPECT_EQ(LastResourceError(), resourceTooLargeError);
