@@ -506,6 +506,66 @@ TEST_F(SoundTrack, IsPlacedByAStageIfThereIsOne) {
   EXPECT_EQ(places, (std::vector<std::uint32_t>{7, 8, 7, 0}));
 }
 
+TEST_F(SoundTrack, KeepsStepWithThePictureInALongFilm) {
+  constexpr int outputRate = 48000, partSeconds = 30, parts = 4;
+  for (const auto& [device, soundRate] :
+       {std::pair(waveOutDeviceSubtype, 8000), {directSoundDeviceSubtype, 11025}}) {
+    ASSERT_EQ(SetSoundOutputDevice(soundDevice(device)), noError);
+    ASSERT_EQ(SetOutputDeviceInfo(0, soundSampleRateInfo, sampleRateOf(outputRate)), noError);
+    const int partFrames = partSeconds * soundRate;
+    std::string milliseconds;
+    for (int i = 0; i < partFrames; ++i) {
+      const int value = 1 + i * 40 / (soundRate / 25);
+      milliseconds += {char(value >> 8), char(value)};
+    }
+    const Track track = addTrack(movie, soundMediaType, soundRate, 0, 0, [&](Media media) {
+      addSamples(media, describeSound({.rate = soundRate}), milliseconds, 1, partFrames);
+    });
+    for (int part = 1; part < parts; ++part)
+      TrackInsertMedia(track, part * partSeconds * 600, 0, partFrames, fixedOne);
+    MovieUpdateDuration(movie);
+    MovieSetActive(movie, true);
+    MovieSetTimeValue(movie, 0);
+    MovieStart(movie);
+    playFor(movie, (parts * partSeconds - 2) * 1000, 1000);
+    const platform::SoundListener listener;
+    playFor(movie, 100);
+    EXPECT_NEAR(audible(listener.heard(outputRate)).back().left + 1000 * partSeconds * (parts - 1),
+                TimeBaseGetTime(MovieGetTimeBase(movie), 1000, nullptr), 3);
+    MovieStop(movie);
+    playFor(movie, 500);
+    TrackDispose(track);
+    SetOutputDeviceInfo(0, soundSampleRateInfo, sampleRateOf(rate));
+  }
+}
+
+TEST_F(SoundTrack, TellsWhatWentWrongWhenItLastPlayed) {
+  constexpr int chunks = 8;  // of half a second
+  sound.resize(rate / 2);
+  addTrack(movie, soundMediaType, rate, 0, 0, [&](Media media) {
+    for (int chunk = 0; chunk < chunks; ++chunk) addFrames(media, sound);
+  });
+  FileSpec copy = folder.spec("copy.mov");
+  std::int16_t id = movieInDataFork;
+  MovieFlattenToFile(movie, flattenWithMovieAtom, &copy, 0, 0, createWithoutResourceFork, &id,
+                     nullptr);
+  const std::string whole = folder.read("copy.mov");
+  folder.write("copy.mov", whole.substr(0, whole.size() / 2));
+  const OwnedMovie opened = openMovie(copy, newMovieActive);
+  const auto errorAfter = [&](TimeValue start, int milliseconds) {
+    MovieSetTimeValue(opened, start);
+    MoviePreroll(opened, start, fixedOne);
+    MovieStart(opened);
+    playFor(opened, milliseconds);
+    MovieStop(opened);
+    return MovieGetTrackIdleError(opened, nullptr);
+  };
+  EXPECT_NE(errorAfter(1800, 100), noError) << "where nothing is";
+  EXPECT_EQ(errorAfter(0, 200), noError) << "where all is heard";
+  EXPECT_NE(errorAfter(0, 2500), noError) << "into the gap";
+  EXPECT_EQ(errorAfter(0, 200), noError) << "where all is heard again";
+}
+
 TEST_F(SoundTrack, IsHeardAtTheMoviesTimeWhateverAClientDoes) {
   sound.clear();  // the left side tells the time
   for (int i = 0; i < 3 * rate; ++i) sound.push_back({std::int16_t(1 + i * 600 / rate), 1});

@@ -292,5 +292,19 @@ TEST(SoundClock, BendsTowardsHardwareThatRunsSlow) {
   EXPECT_EQ(now(), before + 1);
 }
 
+TEST(SoundClock, CountsBlocksThatLastNoWholeMicroseconds) {
+  const platform::StoppedClock stopped;
+  const OwnedInstance clock(OpenFirstMatchingInstance(clockComponentType, soundClockSubtype));
+  ScaledTime first, last;
+  SoundClockSync(clock, 0, sampleRateOf(48000));
+  ClockGetTime(clock, &first);
+  for (int i = 0; i < 120 * 1000; ++i) {
+    if (i % 120 == 0) platform::putClockForward(250);
+    SoundClockSync(clock, 100, sampleRateOf(48000));
+  }
+  ClockGetTime(clock, &last);
+  EXPECT_NEAR(last.value - first.value, 250'000'000, 100);
+}
+
 }  // namespace
 }  // namespace lumenfold

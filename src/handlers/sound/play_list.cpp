@@ -1,6 +1,9 @@
 #include "handlers/sound/play_list.h"
 
+#include <cmath>
+
 #include "frame/math/rescaling.h"
+#include "sound/chain/formats.h"
 #include "sound/channels/sound_header.h"
 
 namespace lumenfold {
@@ -142,6 +145,8 @@ void PlayList::describe(SoundRun& run, PlayPosition from) {
   };
   if (from > run.start) {
     first = end - packetsOf(run.soundEnd - static_cast<double>(from));
+  } else if (run.nextPacket > 0) {
+    first = run.nextPacket;
   } else if (format.framesPerPacket > 1) {
     // A cut plays the whole of its packet, so the sound falls behind by a part of one each time.
     first += packetsOf(soundEnd_ - static_cast<double>(from) - roundingOfPositions);
@@ -149,15 +154,40 @@ void PlayList::describe(SoundRun& run, PlayPosition from) {
   const std::int64_t offset = first * format.bytesPerPacket;
   const std::int64_t decodable =
       (block.size - offset) / std::max(decoderPacketBytes_, format.bytesPerPacket);
-  const std::int64_t packets = std::min(end - first, decodable);
-  soundEnd_ += static_cast<double>(packets) / packetsInUnit;
+  const std::int64_t playable = std::min(end - first, decodable);
 
   AddressedSoundHeader& sound = run.sound.sound;
   sound = soundHeaderFor(format);
   sound.samples = block.sound().data() + offset;
-  sound.header.frameCount = static_cast<std::uint32_t>(packets);
   setPitch(sound.header, format.sampleRate,
            asNumber(run.editRate) * asNumber(setting_.speed ? setting_.speed : fixedOne));
+  const std::int64_t packets = keepTime(sound.header, playable, format.framesPerPacket);
+  sound.header.frameCount = static_cast<std::uint32_t>(packets);
+  soundEnd_ += static_cast<double>(packets) / packetsInUnit;
+  run.nextPacket = packets < playable ? first + packets : 0;
+}
+
+/// The chain steps through a sound in 65536ths of a frame, rounded down, so a film's would fall
+/// behind its picture. What is late already gets the next longer step. Answers how many packets may
+/// play before the next look at this.
+std::int64_t PlayList::keepTime(SoundHeader& header, std::int64_t packets,
+                                std::int32_t framesPerPacket) {
+  constexpr double mostBehind = 0.001;
+  const std::uint32_t multiplier = fixedOne << (middleC - header.baseNote) / octave;
+  const double exactStep = double{1} * header.sampleRate * multiplier / std::max(mixedRate_, 1u);
+  double step = rateStep(header.sampleRate, multiplier, mixedRate_);
+  if (mixedRate_ == 0 || step == 0 || exactStep - step >= 1) return packets;
+  if (const double longer = std::ceil((step + 1) * mixedRate_ / multiplier);
+      secondsBehind_ > mostBehind && longer <= std::numeric_limits<SampleRate>::max()) {
+    header.sampleRate = static_cast<SampleRate>(longer);
+    ++step;
+  }
+  const double secondsOfPacket = 1.0 * framesPerPacket * fixedOne * fixedOne / mixedRate_,
+               lost = secondsOfPacket / step - secondsOfPacket / exactStep;
+  if (packets * std::abs(lost) > mostBehind)
+    packets = static_cast<std::int64_t>(std::ceil(mostBehind / std::abs(lost)));
+  secondsBehind_ += packets * lost;
+  return packets;
 }
 
 /// Returns without the lock.
@@ -189,6 +219,10 @@ void PlayList::runEnded(SoundChannel*, ChannelCommand* command) {
   Lock lock(self.mutex_);
   if (!self.playing_ || command->shortParameter != self.serial_) return;
   SoundRun& run = *std::exchange(self.playing_, nullptr);
+  if (run.nextPacket > 0) {
+    self.play(lock, run, run.start, scheduledToContinue);
+    return;
+  }
   run.played = true;
   const auto next =
       ++std::ranges::find_if(self.runs_, [&](const SoundRun& other) { return &other == &run; });
@@ -216,7 +250,9 @@ void PlayList::prepareChannel(const SoundRun& run) {
   AddressedSoundHeader sound = soundHeaderFor(run.block().format);
   sound.samples = run.chunk->bytes.data();
   const std::int32_t packetBytes = channel_.prepareFor(sound, description, run.block().format);
+  const SampleRate mixedRate = channel_.mixedRate();
   const Lock lock(mutex_);
+  mixedRate_ = mixedRate;
   output_ = channel_.get();
   decoderPacketBytes_ = packetBytes;
 }
@@ -279,6 +315,7 @@ ErrorCode PlayList::startScheduled() {
   if (rate == 0 || (rate > 0) != setting_.forward) return noError;
   setting_.speed = clampedTo32Bits(std::abs(std::int64_t{rate}));
   soundEnd_ = static_cast<double>(position);
+  secondsBehind_ = 0;
   if (!moment) return play(lock, *run, position, 0);
   const bool goesOn =
       position >= stoppedAt_ && position < stoppedAt_ + leadOfDevice(setting.timeScale);

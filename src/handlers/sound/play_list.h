@@ -30,6 +30,7 @@ struct SoundRun {
   bool wrapped;  // of a loop's next pass, and not to be played before the time wraps
 
   bool played = false;
+  std::int64_t nextPacket = 0;  // with which it goes on, when the channel has got a part of it
   ScheduledSound sound = {};
 
   SoundBlockHeader& block() const { return static_cast<SoundBlockHeader&>(*chunk->header); }
@@ -87,6 +88,7 @@ class PlayList {
   PlayPosition timeToStart() const;
   void awaitStart();
   void describe(SoundRun&, PlayPosition from);
+  std::int64_t keepTime(SoundHeader&, std::int64_t packets, std::int32_t framesPerPacket);
   static std::optional<ScaledTime> findMoment(const Setting&, PlayPosition);
   ErrorCode startScheduled();
   ErrorCode play(Lock&, SoundRun&, PlayPosition from, std::uint16_t schedule,
@@ -105,6 +107,8 @@ class PlayList {
   SoundRun* playing_ = nullptr;
   std::int16_t serial_ = 0;  // tells the callback of the playing run from older ones
   double soundEnd_ = 0;      // the position up to which the channel has got sound
+  SampleRate mixedRate_ = 0;
+  double secondsBehind_ = 0;  // by how much that will be heard for too long
   SoundRun* scheduled_ = nullptr;
   PlayPosition scheduledAt_ = 0;
 };

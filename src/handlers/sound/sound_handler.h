@@ -128,7 +128,7 @@ class SoundHandler : public PlayingHandler {
   TimeValue prerollTime_ = -1;
   std::optional<PlayPosition> prerollLead_;  // while prerolling: what lies before it is waited for
   std::optional<FillCursor> cursor_;
-  std::int32_t lastError_ = noError;
+  std::int32_t lastError_ = noError;  // since it began to play
   TimeValue lastIdleTime_ = 0;
 
   TrackChannel channel_{PlayList::runEnded};

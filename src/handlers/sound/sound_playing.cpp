@@ -240,6 +240,7 @@ std::int32_t SoundHandler::idle(std::uint32_t flags, std::uint32_t* answer, Time
 
 std::int32_t SoundHandler::preroll(TimeValue time, FixedPoint rate) {
   prerollTime_ = -1;
+  lastError_ = noError;
   if (playRange_.start < 0 || volume_ < 1) {
     closeChannel();
     return noError;
@@ -272,6 +273,7 @@ std::int32_t SoundHandler::prerollComplete() {
   const auto lead = std::exchange(prerollLead_, std::nullopt);
   if (!lead || !channel_.get() || prerollTime_ < 0) return noError;
   const std::int32_t error = playList_.completeReads(*lead);
+  if (error) lastError_ = error;
   tellPlayList();
   if (rate_ == 0) {
     playList_.startWhenMoving(positionOf(prerollTime_));

@@ -8,6 +8,7 @@
 
 #include "handlers/handler_tools.h"
 #include "sound/chain/formats.h"
+#include "sound/chain/mixer.h"
 #include "sound/channels/sound_header.h"
 #include "sound/codecs/format_atoms.h"
 #include "storage/atoms.h"
@@ -86,6 +87,11 @@ void TrackChannel::close() {
 bool TrackChannel::isBusy() const {
   SoundChannelStatus status = {};
   return GetChannelStatus(channel_, sizeof status, &status) == noError && status.busy;
+}
+
+SampleRate TrackChannel::mixedRate() const {
+  MixProgress mix;
+  return GetChannelInfo(channel_, mixProgressInfo, &mix) == noError ? mix.rate : 0;
 }
 
 // ---- Volume and place --------------------------------------------------------------------------

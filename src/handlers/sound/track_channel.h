@@ -34,6 +34,8 @@ class TrackChannel {
   SoundChannel* get() const { return channel_; }
   InstanceReference clock() const { return clock_; }
   bool isBusy() const;
+  /// At which the sound is mixed; 0 where that isn't known.
+  SampleRate mixedRate() const;
 
   void setLevel(std::int32_t level, std::int16_t balance, bool interpolate);
   /// None puts the sound back in its usual place.

@@ -7,6 +7,7 @@
 #include <lumenfold/sound_components.h>
 #include <lumenfold/time_bases.h>
 
+#include <cmath>
 #include <mutex>
 
 namespace lumenfold {
@@ -20,12 +21,8 @@ std::int64_t realTime() {
   return toInteger(now);
 }
 
-std::int64_t durationOf(std::uint32_t frames, SampleRate rate) {
-  if (rate == 0) return 0;
-  const bool whole = rate % fixedOne == 0;
-  const std::uint64_t divisor = whole ? rate >> 16 : rate;
-  const std::uint64_t count = whole ? frames : std::uint64_t{frames} << 16;
-  return static_cast<std::int64_t>((count * second + (divisor + 1) / 2) / divisor);
+double durationOf(std::uint32_t frames, SampleRate rate) {
+  return rate == 0 ? 0 : static_cast<double>(second) * fixedOne * frames / rate;
 }
 
 /// The time that all instances tell. Any thread may call it.
@@ -52,15 +49,17 @@ class SoundTime {
     periodIsExact_ = true;
   }
 
-  void sync(std::int64_t duration) {
+  void sync(double exactDuration) {
     const std::int64_t real = realTime();
     const std::lock_guard lock(mutex_);
+    const std::int64_t duration = std::llround(exactDuration + partOfMicrosecond_);
+    partOfMicrosecond_ += exactDuration - static_cast<double>(duration);
     if (duration != 0 && period_ == 0) period_ = second - second % duration;
     if (std::exchange(halted_, false))
       startAfresh(real);
     else
       correctGradually(real);
-    if (expected_ + duration > period_) closePeriod(real);
+    if (expected_ + duration / 2 > period_) closePeriod(real);  // blocks differ by a microsecond
     // Hardware starts with full buffers, so its first block is reported when one has played.
     if (expected_ == 0) periodStart_ = real;
     expected_ += duration;
@@ -102,6 +101,7 @@ class SoundTime {
   std::int64_t correction_ = 0, applied_ = 0;  // for this period, and how much of it is done
   std::int64_t period_ = 0;                    // whole blocks; 0 until one is known
   std::int64_t periodStart_ = 0, expected_ = 0;
+  double partOfMicrosecond_ = 0;  // of the blocks so far; they add up to hours
   std::array<std::int64_t, historyLength> history_ = {};  // expected less measured
   bool halted_ = true, periodIsExact_ = true;
 };

@@ -321,6 +321,12 @@ std::int32_t Mixer::getInfo(SoundSourceId id, FourCharacterCode info, void* valu
       *static_cast<std::uint32_t*>(value) =
           std::uint32_t{source->volumes.right} << 16 | source->volumes.left;
       return noError;
+    case mixProgressInfo:
+      *static_cast<MixProgress*>(value) = {pulledFrames_ + place_, format_.sampleRate};
+      return noError;
+    case soundIsHeardInfo:
+      *static_cast<std::uint16_t*>(value) = pulling_;
+      return pulling_ ? noError : parameterError;
     default:
       return SoundGetInfo(source->head, id, info, value);
   }
@@ -354,7 +360,7 @@ std::int32_t Mixer::insertFilter(MixerSource& source, const PreMixFilter& wanted
 }
 
 /// Parts of frames are kept for the next alarm, so that they never add up; nor do those of sounds
-/// between the alarms.
+/// between the alarms. One for no time at all takes a frame, and only one of those is made up for.
 void Mixer::setAlarm(MixerSource& source, const SoundAlarm& alarm) const {
   constexpr std::int64_t million = 1'000'000, wholeFrame = million << 16;
   std::uint32_t overhang = 0;
@@ -364,7 +370,7 @@ void Mixer::setAlarm(MixerSource& source, const SoundAlarm& alarm) const {
                             source.partOfFrame - overhang * million;
   source.alarm = alarm;
   source.framesToAlarm = std::max<std::int64_t>(time / wholeFrame, 1);
-  source.partOfFrame = time - source.framesToAlarm * wholeFrame;
+  source.partOfFrame = std::max(time - source.framesToAlarm * wholeFrame, -wholeFrame);
 }
 
 std::int32_t Mixer::setInfo(SoundSourceId id, FourCharacterCode info, Word value) {

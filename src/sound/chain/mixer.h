@@ -17,8 +17,16 @@ namespace lumenfold {
 /// device pulls ahead, and sources that start at a time must not depend on how far.
 inline constexpr FourCharacterCode soundAheadInfo = "ahed"_4cc;
 
-/// Of a device: whether its mixer is pulled, or what it has pulled is still heard.
+/// Of a device: whether its mixer is pulled, or what it has pulled is still heard. The mixer of a
+/// client's own device answers only while it is pulled.
 inline constexpr FourCharacterCode soundIsHeardInfo = "hear"_4cc;
+
+/// For one source: a MixProgress.
+inline constexpr FourCharacterCode mixProgressInfo = "mixd"_4cc;
+struct MixProgress {
+  std::int64_t frames = 0;  // until now
+  SampleRate rate = 0;
+};
 
 /// A flag of what is played: it continues the request before. What that was too short to leave out,
 /// having started late, is left out of this; and if that was stopped, so is what is still heard of
@@ -135,9 +143,10 @@ class Mixer {
   const MixerSource* passedThrough_ = nullptr;  // whose own samples the answer points at
   const MixerSource* completing_ = nullptr;     // what it plays next follows without a gap
   bool pulling_ = false, pulledBefore_ = false;
-  bool startsMore_ = false;   // since all sources were asked for frames
-  bool sidesDiffer_ = false;  // of the 8-bit mix
-  std::int32_t place_ = 0;    // in the pull: what the sources start now is heard from there on
+  bool startsMore_ = false;        // since all sources were asked for frames
+  bool sidesDiffer_ = false;       // of the 8-bit mix
+  std::int32_t place_ = 0;         // in the pull: what the sources start now is heard from there on
+  std::int64_t pulledFrames_ = 0;  // before this pull
 
   InstanceReference clock_ = 0;
   bool ownsClock_ = false, clockFollowsHardware_ = false;

@@ -28,7 +28,6 @@ std::int32_t Mixer::nextBuffer(SoundBufferDescription** out) {
   passedThrough_ = nullptr;
   answer_.frameCount = 0;
   answer_.channelCount = 0;
-  place_ = 0;
   if (clock_) stepClock();
   pulledBefore_ = true;
 
@@ -41,6 +40,8 @@ std::int32_t Mixer::nextBuffer(SoundBufferDescription** out) {
       answer_.sampleRate = first.current->sampleRate;
   }
   answer_.reserved = answer_.frameCount;
+  pulledFrames_ += answer_.frameCount;
+  place_ = 0;
   pulling_ = false;
   *out = &answer_;
   return noError;
