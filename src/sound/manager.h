@@ -16,6 +16,8 @@ struct SoundManagerGlobals {
   SoundChannel* firstChannel = nullptr;  // the newest
   std::uint16_t channelCount = 0;
 
+  int callbacksInRow = 0;  // under the sound lock: up to the one that runs
+
   // Under the library lock
   std::uint16_t clientWord = 1;
   ComponentReference preferredDevice = 0;

@@ -352,6 +352,56 @@ TEST_P(EitherDevice, GoesOnWhenTheDecompressorOfItsSoundIsDestroyed) {
   }
 }
 
+TEST_P(EitherDevice, GoesOnWhateverACallbackLoops) {
+  const SoundBytes jingle(2205, 0xFF), packets(34 * 100, 0x11);
+  const SoundSamples words = soundNoise(2 * 300), tick(300, 1000);
+  const auto bytes = soundHeaderFor(jingle, 1), empty = soundHeaderFor(SoundBytes(), 1),
+             wide = soundHeaderFor(words, 2), beat = soundHeaderFor(tick, 1);
+  auto packed = soundHeaderFor(packets, 1);
+  packed.header.encoding = compressedSoundEncoding;
+  packed.header.frameCount = 100;
+  packed.header.format = imaSound;
+  packed.header.compressionId = compressionByFormat;
+  packed.header.compressedSampleSize = 16;
+  const struct {
+    const char* name;
+    ChannelCommand first, looped;
+    bool losesDecompressor = false;
+  } cases[] = {{"of another size", play(wide), play(bytes)},
+               {"of a size that hasn't played before", play(bytes), play(wide)},
+               {"empty", play(bytes), play(empty)},
+               {"of no time", play(bytes), {waitCommand}},
+               {"none", play(bytes), {idleCommand}},
+               {"without its decompressor", play(packed), play(packed), true}};
+  for (const auto& [name, first, looped, losesDecompressor] : cases) {
+    SCOPED_TRACE(name);
+    TestChannel looping, other;
+    ChannelCommand next = looped;
+    looping.atCallback = [&](const ChannelCommand& callback) {
+      QueueChannelCommand(looping, &next, true);
+      QueueChannelCommand(looping, &callback, true);
+    };
+    looping.queueTogether({first, {callbackCommand}});
+    if (losesDecompressor) {
+      letTimePass(20);
+      const ComponentDescription decompressor = {soundDecompressorType, imaSound};
+      DestroyComponentEntry(FindNextMatchingComponent(0, &decompressor));
+    }
+    letTimePass(400);
+    const platform::SoundListener listener;
+    other.queue(playSoundCommand, 0, &beat);
+    letTimePass(400);
+    EXPECT_EQ(audible(listener.heard()).size(), tick.size());
+    EXPECT_GT(looping.callbacks.size(), 100u);
+
+    next = first;
+    const std::size_t before = looping.callbacks.size();
+    letTimePass(400);
+    EXPECT_TRUE(losesDecompressor || !audible(listener.sounds().back().frames).empty());
+    EXPECT_GT(looping.callbacks.size(), before);
+  }
+}
+
 TEST_F(Devices, DirectSoundPlaysOnAfterItsRingWasLost) {
   const SoundSamples noise = soundNoise(2 * 22050);
   const auto sound = soundHeaderFor(noise, 2);

@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 #include <lumenfold/errors.h>
 
+#include <functional>
+
 #include "support/test_sounds.h"
 
 namespace lumenfold {
@@ -42,10 +44,13 @@ class TestChannel {
   }
 
   std::vector<std::int16_t> callbacks;  // their short parameters
+  std::function<void(const ChannelCommand&)> atCallback;
 
  private:
   static void noteCallback(SoundChannel* channel, ChannelCommand* command) {
-    fromWord<TestChannel*>(channel->userValue)->callbacks.push_back(command->shortParameter);
+    auto& self = *fromWord<TestChannel*>(channel->userValue);
+    self.callbacks.push_back(command->shortParameter);
+    if (self.atCallback) self.atCallback(*command);
   }
 
   SoundChannel* channel_ = nullptr;

@@ -69,8 +69,9 @@ struct ChannelPlaybackState {
   std::uint16_t amplitude = 255, leftVolume = fullSoundVolume, rightVolume = fullSoundVolume;
   bool leftMuted = false, rightMuted = false;
 
-  // Each of these holds the queue up.
-  bool busy = false, waits = false, paused = false, countsDown = false;
+  // Each of these holds the queue up, as does the timer.
+  bool busy = false;  // with a sound that it waits for
+  bool paused = false, countsDown = false;
   ChannelCommand countdown = {};  // while it counts down; other commands may run at once meanwhile
 
   Playing playing = Playing::nothing;
@@ -79,13 +80,17 @@ struct ChannelPlaybackState {
   bool holdsRequests = false, requestIsHeld = false;
 
   Timer timer = {};
-  SampledSound sound;  // the last one played or installed
+  /// Of callbacks that have queued what led to the next, all in one moment.
+  int callbacksInRow = 0;
+  std::int64_t framesAtCallback = 0;  // mixed until the last one
+  SampledSound sound;                 // the last one played or installed
   Tone tone = {};
   DoubleBuffering buffering = {};
 
   // channels.cpp
-  bool isBlocked() const { return busy || waits || paused || countsDown; }
-  bool enqueue(const ChannelCommand&);
+  bool isBusy() const { return busy || timer.runs; }
+  bool isBlocked() const { return isBusy() || paused || countsDown; }
+  bool enqueue(const ChannelCommand&, bool asFirst = false);
   void flushQueue();
   /// Until it is empty or held up; answers the last command's result.
   ErrorCode runQueue();
@@ -94,6 +99,7 @@ struct ChannelPlaybackState {
 
   // commands.cpp
   ErrorCode execute(const ChannelCommand&);
+  void callBack();
   void takeInitFlags(std::uint32_t);
   ErrorCode setSynthesizer(std::int16_t);
   ErrorCode quiet();

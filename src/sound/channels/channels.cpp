@@ -19,6 +19,11 @@ namespace {
 constexpr std::int16_t emptyQueue = -1;
 constexpr std::uint8_t soundActiveWithChannels = 5;
 
+/// Callbacks may queue each other for good without anything that takes time. Then all wait a
+/// little.
+constexpr int mostCallbacksInRow = 100;
+constexpr std::int16_t restBetweenThem = 20;  // half milliseconds
+
 /// A client's record may be longer than its type says.
 ChannelCommand& takeSlot(SoundChannel& channel, std::int16_t& index) {
   ChannelCommand* const queue = channel.queue;
@@ -37,9 +42,18 @@ ChannelPlaybackState* findChannel(const SoundChannel* channel) {
 
 // ---- The queue ---------------------------------------------------------------------------------
 
-bool ChannelPlaybackState::enqueue(const ChannelCommand& command) {
+bool ChannelPlaybackState::enqueue(const ChannelCommand& command, bool asFirst) {
   if (channel.queueHead == channel.queueTail) return false;
-  if (channel.queueHead == emptyQueue) channel.queueHead = channel.queueTail;
+  callbacksInRow = std::max(callbacksInRow, soundGlobals()->callbacksInRow);
+  if (channel.queueHead == emptyQueue) {
+    channel.queueHead = channel.queueTail;
+  } else if (asFirst) {
+    const int before = channel.queueHead + channel.queueLength - 1;
+    std::int16_t first = channel.queueHead =
+        static_cast<std::int16_t>(before % channel.queueLength);
+    takeSlot(channel, first) = command;
+    return true;
+  }
   takeSlot(channel, channel.queueTail) = command;
   return true;
 }
@@ -52,6 +66,10 @@ void ChannelPlaybackState::flushQueue() {
 ErrorCode ChannelPlaybackState::runQueue() {
   ErrorCode result = noError;
   while (channel.queueHead != emptyQueue && !isBlocked()) {
+    if (callbacksInRow > mostCallbacksInRow) {
+      startTimer(restBetweenThem);
+      break;
+    }
     const ChannelCommand command = takeSlot(channel, channel.queueHead);
     if (channel.queueHead == channel.queueTail) channel.queueHead = emptyQueue;
     result = execute(command);
@@ -171,8 +189,10 @@ ErrorCode disposeSoundChannel(SoundChannel* channel, bool now) {
 
 template <typename Work>
 ErrorCode withChannel(SoundChannel* channel, Work work) {
+  const bool isFromOutside = !SoundLock::isHeld();
   const SoundLock lock;
   ChannelPlaybackState* state = findChannel(channel);
+  if (state && isFromOutside) state->callbacksInRow = 0;
   return state ? static_cast<ErrorCode>(work(*state)) : badSoundChannelError;
 }
 

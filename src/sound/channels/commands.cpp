@@ -52,7 +52,8 @@ std::uint16_t effectiveVolume(std::uint32_t amplitude, std::uint32_t volume, boo
   return muted ? 0 : static_cast<std::uint16_t>((amplitude * volume + 254) / 255);
 }
 
-/// A request that is held carries volumes too, which would replace the source's.
+// What is set goes into the request too: one that is held would replace it in the chain.
+
 ErrorCode sendVolumes(Channel& state) {
   state.request.leftVolume = state.effectiveLeft();
   state.request.rightVolume = state.effectiveRight();
@@ -63,27 +64,37 @@ ErrorCode sendVolumes(Channel& state) {
 ErrorCode reinit(Channel& state, std::uint32_t initFlags) {
   state.takeInitFlags(initFlags);
   if (const ErrorCode error = sendVolumes(state)) return error;
-  return setInfo(state, soundQualityInfo, state.quality);
+  return setInfo(state, soundQualityInfo, state.request.quality = state.quality);
+}
+
+ErrorCode sendRateMultiplier(Channel& state, std::uint32_t multiplier) {
+  state.request.rateMultiplier = multiplier;
+  return setInfo(state, soundRateMultiplierInfo, multiplier);
 }
 
 ErrorCode getRate(const Channel& state, std::uint32_t* rate) {
-  if (const ErrorCode error = getInfo(state, soundRateMultiplierInfo, rate)) return error;
+  if (state.requestIsHeld)
+    *rate = state.request.rateMultiplier;
+  else if (const ErrorCode error = getInfo(state, soundRateMultiplierInfo, rate))
+    return error;
   *rate = multiplyDivide(*rate, state.request.description.sampleRate, toneSampleRate);
   return noError;
 }
 
-ErrorCode setRate(const Channel& state, std::uint32_t rate) {
-  return setInfo(state, soundRateMultiplierInfo,
-                 multiplyDivide(rate, toneSampleRate, state.request.description.sampleRate));
+ErrorCode setRate(Channel& state, std::uint32_t rate) {
+  return sendRateMultiplier(
+      state, multiplyDivide(rate, toneSampleRate, state.request.description.sampleRate));
 }
 
 ErrorCode setRateMultiplier(Channel& state, std::uint32_t multiplier) {
-  if (const ErrorCode error = setInfo(state, soundRateMultiplierInfo, multiplier)) return error;
+  if (const ErrorCode error = sendRateMultiplier(state, multiplier)) return error;
   state.rateMultiplier = multiplier;
   return noError;
 }
 
 // ---- Time --------------------------------------------------------------------------------------
+
+constexpr std::uint64_t usualDelay = 100'000;  // of a busy machine, in microseconds
 
 /// A tone ends at once; a sampled note still has its tail.
 void releaseNote(Channel& state) {
@@ -96,7 +107,8 @@ void releaseNote(Channel& state) {
 
 void durationEnds(Word channel) {
   Channel& state = *fromWord<Channel*>(channel);
-  state.timer.runs = state.busy = state.waits = false;
+  state.timer.runs = false;
+  state.callbacksInRow = 0;
   if (state.timer.endsNote) releaseNote(state);
   state.runQueue();
 }
@@ -167,7 +179,7 @@ void Channel::takeInitFlags(std::uint32_t flags) {
 
 ErrorCode Channel::setSynthesizer(std::int16_t kind) {
   if (kind == synthesizer) return noError;
-  if (busy) return soundDeviceBusyError;
+  if (isBusy()) return soundDeviceBusyError;
   if (kind != noteSynthesizer && kind != waveTableSynthesizer && kind != sampledSynthesizer)
     return parameterError;
   // The chain of a sampled note would take the tones for samples of its own format.
@@ -182,18 +194,23 @@ void Channel::startTimer(std::int16_t halfMilliseconds) {
   timer.owner = this;
   timer.endsNote = channel.currentCommand.number == timedNoteCommand;
   if (timer.endsNote) takeWaitsIntoMix();
-  timer.runs = busy = true;
+  timer.runs = true;
   timer.countedInMix = false;
   const auto duration = static_cast<std::uint16_t>(halfMilliseconds) * 500u;
-  if ((timer.endsNote || holdsRequests || isAnythingHeard()) && countInMix(duration)) return;
+  // A device that can't tell is a client's own, and doesn't begin to play for an alarm.
+  std::uint16_t heard = 0;
+  const bool startsForAlarm = getInfo(*this, soundIsHeardInfo, &heard) == noError;
+  if ((timer.endsNote || heard || (holdsRequests && startsForAlarm)) && countInMix(duration))
+    return;
   const std::uint64_t now = platform::clockMicroseconds();
+  // What a standstill or a wait of no time has taken isn't made up for.
+  const bool isInTime = duration > 0 && now <= timer.end + usualDelay;
   timer.procedure = timerTaskEnds;
-  timer.end = (timer.goesOn ? timer.end : now) + duration;
+  timer.end = (timer.goesOn && isInTime ? timer.end : now) + duration;
   PrimeTimerTask(&timer, -static_cast<std::int32_t>(std::max(timer.end, now) - now));
 }
 
 void Channel::cancelTimer() {
-  waits = false;
   if (!std::exchange(timer.runs, false)) return;
   if (timer.countedInMix)
     setInfo(*this, soundAlarmInfo, 0);
@@ -230,6 +247,18 @@ ErrorCode Channel::quiet() {
   return result;
 }
 
+void Channel::callBack() {
+  if (!channel.callback) return;
+  MixProgress mix;
+  const bool isKnown = getInfo(*this, mixProgressInfo, &mix) == noError;
+  if (std::exchange(framesAtCallback, mix.frames) != mix.frames || !isKnown) callbacksInRow = 0;
+  int& upToThis = soundGlobals()->callbacksInRow;
+  const int before = std::exchange(upToThis, callbacksInRow + 1);
+  ChannelCommand copy = channel.currentCommand;  // the callback may run others
+  channel.callback(&channel, &copy);
+  upToThis = before;
+}
+
 ErrorCode Channel::execute(const ChannelCommand& command) {
   const auto [number, shortValue, longValue] = channel.currentCommand = command;
   const auto longNumber = static_cast<std::uint32_t>(longValue);
@@ -248,7 +277,6 @@ ErrorCode Channel::execute(const ChannelCommand& command) {
       return reinit(*this, longNumber);
     case waitCommand:
       startTimer(shortValue);
-      waits = true;
       return noError;
     case pauseQueueCommand:
       paused = true;
@@ -256,10 +284,7 @@ ErrorCode Channel::execute(const ChannelCommand& command) {
     case resumeQueueCommand:
       return std::exchange(paused, false) ? runQueue() : noError;
     case callbackCommand:
-      if (channel.callback) {
-        ChannelCommand copy = channel.currentCommand;  // the callback may run others
-        channel.callback(&channel, &copy);
-      }
+      callBack();
       return noError;
     case countdownCommand:
       return countDown(*this, longValue);

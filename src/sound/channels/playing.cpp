@@ -148,6 +148,7 @@ ErrorCode Channel::sendRequest(std::uint32_t actions) {
   const auto error =
       static_cast<ErrorCode>(SoundSetSourceBuffer(device, source, &request, actions));
   if (error) {
+    if (playing == Playing::note) cancelTimer();  // its duration
     busy = false;
     playing = Playing::nothing;
   }
@@ -188,7 +189,7 @@ ErrorCode Channel::prepareSound(const SoundBufferDescription& description) {
   FindSoundDecompressor(compressionByFormat, description.format, description.channelCount,
                         description.sampleSize, &packing);
   playing = Playing::nothing;
-  busy = timer.runs;
+  busy = false;
   renewRequest(description, nullptr, soundEnds);
   return sendRequest(prepareSoundOnly);
 }
@@ -214,7 +215,7 @@ ErrorCode Channel::playSound(const void* header, bool atMiddleC, const Scheduled
   SampledSound next;  // a note may be looping over the last one
   if (const ErrorCode error = describe(header, next)) return error;
   if (schedule && schedule->flags & scheduledWithCallback &&
-      !enqueue({callbackCommand, schedule->callbackShort, schedule->callbackLong}))
+      !enqueue({callbackCommand, schedule->callbackShort, schedule->callbackLong}, true))
     return soundQueueFullError;
   sound = next;
   cancelTimer();

@@ -97,7 +97,7 @@ void waitUntilPlayed(SoundChannel* channel) {
   QueueChannelCommand(channel, &quiet, false);
   letSoundPlayUntil([channel] {
     const ChannelPlaybackState* state = findChannel(channel);
-    return !state || (channel->queueHead < 0 && !state->busy);
+    return !state || (channel->queueHead < 0 && !state->isBusy());
   });
 }
 
