@@ -283,6 +283,110 @@ TEST_F(Shown, AMissedFrameLeavesTheOneBefore) {
   EXPECT_EQ(seen, counting(0, 2));
 }
 
+/// Its codec refuses one frame. Another was missed, and counts as a key frame.
+struct FaultyFilm : Film {
+  static constexpr int missed = 13;
+  const int refused;
+
+  FaultyFilm(FourCharacterCode codec, int refused) : Film(codec), refused(refused) {
+    frames[refused] = "?";
+    frames[missed].clear();
+    isKey[missed] = true;
+    const TestHandle images(description);
+    FilmPlayer player(reinterpret_cast<ImageDescription**>(Handle(images)), pixelFormat::bgra);
+    for (int i = 0; i < frameCount; ++i) {
+      const std::vector<std::uint8_t> bytes(frames[i].begin(), frames[i].end());
+      if (i != refused && i != missed) mustWork(player.show(bytes));
+      pictures[i] = player.world.image();
+    }
+  }
+  int keyBehindRefused() const {
+    int frame = refused + 1;
+    while (!isKey[frame] || frame == missed) ++frame;
+    return frame;
+  }
+};
+
+/// Nothing of it can be seen, but what lies behind it is drawn anew with each of its frames.
+void addTitle(Movie movie) {
+  const Track title = addTrack(movie, videoMediaType, 600, width, height, [](Media media) {
+    for (int i = 0; i < frameCount; ++i)
+      addSamples(media, describeVideo({.width = width, .height = height}),
+                 std::string(4 * width * height, 0), frameDuration);
+  });
+  TrackSetLayer(title, -1);
+  MediaHandlerSetGraphicsMode(TrackGetMediaHandler(title), addMaxMode, nullptr);
+}
+
+/// In a window a film goes on behind the refused frame, and elsewhere with the next key frame.
+class FaultyFilmPlay {
+ public:
+  FaultyFilmPlay(Movie movie, const FaultyFilm& film, bool goesOn,
+                 std::function<TestImage()> picture)
+      : movie_(movie), film_(film), goesOn_(goesOn), picture_(std::move(picture)) {}
+
+  void stopAt(int frame, const char* how) {
+    MovieSetTimeValue(movie_, frame * frameDuration);
+    for (const bool anew : {false, true}) {
+      if (anew) MovieUpdateDisplay(movie_);
+      TaskMovies(movie_, 0);
+      expectFrame(frame, anew ? "drawn anew" : how);
+    }
+  }
+  void play(int from, FixedPoint rate, const char* how) {
+    stopAt(from, how);
+    // At the very border of two frames either will do.
+    MovieSetTimeValue(movie_, from * frameDuration + 7);
+    MovieSetRate(movie_, rate);
+    playFor(movie_, 2300, 50,
+            [&] { expectFrame(MovieGetTime(movie_, nullptr) / frameDuration, how); });
+    MovieStop(movie_);
+  }
+
+ private:
+  void expectFrame(int frame, const char* how) {
+    const bool fails = frame == film_.refused ||
+                       (!goesOn_ && frame > film_.refused && frame < film_.keyBehindRefused());
+    if (!fails) shown_ = frame == FaultyFilm::missed ? frame - 1 : frame;
+    EXPECT_EQ(film_.numberOf(picture_()), film_.numberOf(film_.pictures[shown_]))
+        << how << " at " << frame;
+    EXPECT_EQ(MovieGetTrackIdleError(movie_, nullptr) != noError, fails) << how << " at " << frame;
+  }
+
+  const Movie movie_;
+  const FaultyFilm& film_;
+  const bool goesOn_;
+  const std::function<TestImage()> picture_;
+  int shown_ = 0;
+};
+
+TEST_P(EachCodec, KeepsItsLastPictureWhereAFrameIsRefusedOrMissed) {
+  for (const int refused : {5, 8}) {  // the second is a key frame
+    const FaultyFilm film(GetParam(), refused);
+    const Track track = film.addTo(movie);
+    for (const char* where : {"offscreen", "in a window", "under a title"}) {
+      SCOPED_TRACE(testing::Message() << refused << " is refused, " << where);
+      const bool goesOn = where == std::string("in a window");
+      if (goesOn) moveToScreen();
+      if (where[0] == 'u') addTitle(movie);
+      MovieSetActive(movie, true);
+      TimeBaseSetFlags(MovieGetTimeBase(movie), 0);
+      FaultyFilmPlay play(movie, film, goesOn, [this] { return picture(); });
+      for (int frame = 0; frame < frameCount; ++frame) play.stopAt(frame, "stepped");
+      for (int frame = frameCount; frame-- > 0;) play.stopAt(frame, "stepped back");
+      for (const int frame : {15, 7, 14, 5, 20, 9, 13, 6, 8}) play.stopAt(frame, "jumped");
+      play.play(0, fixedOne, "forward");
+      play.play(frameCount - 1, -fixedOne, "backward");
+      setLooping(movie);
+      play.play(frameCount - 2, fixedOne, "looping");
+    }
+    while (const Track title = MovieGetTrackByIndex(movie, 2)) TrackDispose(title);
+    TrackDispose(track);
+    MovieSetPortAndDevice(movie, world.port, nullptr);
+    window.reset();
+  }
+}
+
 TEST_F(Shown, AnOlderFrameThatIsDrawnLateGivesWayAtOnce) {
   const Film film(jpeg);
   const Track track = film.addTo(movie);
@@ -871,17 +975,17 @@ TEST_F(Shown, AFrameThatIsLateDoesNotComeWhenItsTrackShowsNothingAnyMore) {
 }
 
 TEST_F(Shown, APictureHoldsTheFrameOfItsTime) {
-  const Film film(runLength);
+  const FaultyFilm film(runLength, frameCount - 1);
   film.addTo(movie);
   goTo(0);
-  for (const int frame : {keyEvery + 3, 2, keyEvery}) {
+  for (const int frame : {keyEvery + 3, 2, keyEvery, FaultyFilm::missed, FaultyFilm::missed + 1}) {
     RecordedPicture** const recorded = MovieGetPictureAtTime(movie, frame * frameDuration);
     ASSERT_NE(recorded, nullptr) << TakeMovieError();
     const Rectangle area = {0, 0, height, width};
     SetCurrentPortAndDevice(world.port, nullptr);
     PlayPictureInRect(recorded, &area);
     DisposePicture(recorded);
-    EXPECT_EQ(film.numberOf(picture()), frame);
+    EXPECT_EQ(film.numberOf(picture()), frame == FaultyFilm::missed ? frame - 1 : frame);
   }
 }
 

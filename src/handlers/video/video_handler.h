@@ -10,6 +10,7 @@
 
 #include "handlers/playing_handler.h"
 #include "handlers/video/frame_queue.h"
+#include "handlers/video/held_pictures.h"
 #include "handlers/video/image_inputs.h"
 
 namespace lumenfold {
@@ -126,6 +127,7 @@ class VideoHandler : public PlayingHandler {
     Budget budget;
     TimeValue movieTime;
     bool drew = false;
+    std::int32_t failed = 0;  // the sample that ended it
   };
   /// When a sample shows, and when it would begin if its edit didn't cut it. In movie time.
   struct FrameTimes {
@@ -160,6 +162,7 @@ class VideoHandler : public PlayingHandler {
   bool acceptsDescription(const InputImage&);
   std::int32_t startSequence(const InputImage&);
   void flushSequence();
+  void endSequence();
   void disposeSequence();
   std::int32_t decode(const InputImage&, std::uint16_t flags, const FrameTimeRecord&,
                       const CodecCompletionProc*, std::uint16_t& answer);
@@ -170,6 +173,8 @@ class VideoHandler : public PlayingHandler {
   std::int32_t readIntoScratch(const SampleLocation&);
 
   bool isMissed(std::int32_t sample) const;
+  std::int32_t notMissed(std::int32_t sample) const;
+  std::int32_t findKeyFrames(std::int32_t sample, SyncState&) const;
   std::int32_t sampleAt(TimeValue movieTime) const;
   TimeValue shownTime(TimeValue movieTime) const;
   bool isHiddenByOthers();
@@ -177,10 +182,12 @@ class VideoHandler : public PlayingHandler {
   bool showHeldFrame();
   bool mayDecodeInPort(std::int32_t wanted, const SyncState&, TimeValue movieTime) const;
   std::int32_t runPass(Pass&);
+  bool beginsBeforeKeyFrame(Pass&) const;
   std::int32_t catchUp(std::int32_t wanted, TimeValue movieTime, bool shows, Budget, bool& drew);
   std::optional<SampleTiming> keyFrameFor(std::int32_t sample, const TrackEdit&,
                                           TimeValue movieTime) const;
   std::int32_t show(std::int32_t sample, TimeValue movieTime, Budget, std::uint32_t& answer);
+  void keepLastPicture(TimeValue movieTime, std::uint32_t& answer);
   Budget budgetFor(std::uint32_t idleFlags) const;
   std::int32_t drawAt(TimeValue movieTime, std::uint32_t flags, std::uint32_t& answer);
   void keepQueueGoing(TimeValue movieTime, bool drew, Budget);
@@ -240,15 +247,11 @@ class VideoHandler : public PlayingHandler {
   PixelMap** matte_ = nullptr;
   std::optional<bool> othersHaveSize_;  // asked once for each clip
 
-  // The sequence, and what it has decoded; sample 0 is none
+  // The sequence, and what it has decoded
   ImageSequence sequence_ = nullptr;
   std::int32_t descriptionIndex_ = 0;
   OwnedHandle description_;
-  std::int32_t currentSample_ = 0;  // in the port
-  std::int32_t heldSample_ = 0;     // in the sequence's buffer
-  std::int32_t lastDecodedSample_ = 0;
-  std::int32_t droppedSample_ = 0;  // the last that came too late; it counts as shown
-  TimeValue lastShownTime_ = -1;
+  HeldPictures pictures_;
   bool codecNeedsOrder_ = false;   // it keeps the frame before, wherever that was drawn
   std::uint16_t codecAnswer_ = 0;  // to the last frame
   bool codecAborted_ = false;

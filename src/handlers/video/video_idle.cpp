@@ -33,13 +33,30 @@ bool VideoHandler::isMissed(std::int32_t sample) const {
   return SampleTableGetBytes(delegate, sample, 1, &size) == noError && size == 0;
 }
 
+std::int32_t VideoHandler::notMissed(std::int32_t sample) const {
+  while (sample > 0 && isMissed(sample)) --sample;
+  return sample;
+}
+
+/// Nothing can be decoded from a missed frame, though a media may count it as a key frame.
+std::int32_t VideoHandler::findKeyFrames(std::int32_t sample, SyncState& sync) const {
+  if (const std::int32_t error = findSyncState(delegate, sample, sync)) return error;
+  SyncState beyond;
+  while (sync.previous > 1 && isMissed(sync.previous) &&
+         findSyncState(delegate, sync.previous - 1, beyond) == noError)
+    sync.previous = beyond.previous;
+  while (sync.next > sample && isMissed(sync.next) &&
+         findSyncState(delegate, sync.next, beyond) == noError && beyond.next > sync.next)
+    sync.next = beyond.next;
+  return noError;
+}
+
 /// 0 where the track has no media.
 std::int32_t VideoHandler::sampleAt(TimeValue movieTime) const {
   const TimeValue mediaTime = TrackMapToMediaTime(movieTime, track_);
   SampleTiming timing = {};
   if (mediaTime >= 0) SampleTableTimeToSample(delegate, mediaTime, &timing);
-  while (timing.sample > 0 && isMissed(timing.sample)) --timing.sample;
-  return timing.sample;
+  return notMissed(timing.sample);
 }
 
 /// Whose picture belongs in the port: later than the movie's time for a track that leans ahead.
@@ -57,10 +74,10 @@ std::optional<SampleTiming> VideoHandler::keyFrameFor(std::int32_t sample, const
                                                       TimeValue movieTime) const {
   SyncState sync, shown;
   SampleTiming keyFrame;
-  if (findSyncState(delegate, sample, sync) != noError) return {};
-  const bool goesBack = !sync.isSync && sync.next > sample && movieTime < lastShownTime_;
+  if (findKeyFrames(sample, sync) != noError) return {};
+  const bool goesBack = !sync.isSync && sync.next > sample && movieTime < pictures_.lastShownTime();
   if (SampleTableSampleToTime(delegate, goesBack ? sync.next : sync.previous, &keyFrame)) return {};
-  if (findSyncState(delegate, currentSample_, shown) == noError &&
+  if (findKeyFrames(pictures_.inPort(), shown) == noError &&
       (shown.previous == sync.previous || shown.previous == keyFrame.sample))
     return {};
   const bool inEdit = keyFrame.time + keyFrame.duration > edit.mediaTime &&
@@ -84,8 +101,7 @@ bool VideoHandler::isHiddenByOthers() {
 // ---- The way to it -----------------------------------------------------------------------------
 
 void VideoHandler::noteShown(std::int32_t sample, TimeValue movieTime) {
-  currentSample_ = sample;
-  lastShownTime_ = movieTime;
+  pictures_.shown(sample, movieTime);
   ++framesShown_;
 }
 
@@ -94,7 +110,7 @@ bool VideoHandler::showHeldFrame() {
     return false;
   constexpr std::uint16_t fromBuffer =
       frameFlag::useBuffer | frameFlag::transferOnly | frameFlag::noNewBuffer;
-  const FrameTimeRecord time = {0, movieScale_, nullptr, 0, 0, sizeof time, heldSample_};
+  const FrameTimeRecord time = {0, movieScale_, nullptr, 0, 0, sizeof time, pictures_.inBuffer()};
   std::uint16_t answer = 0;
   return decode({descriptionIndex_, description_, nullptr, 0}, fromBuffer, time, nullptr, answer) ==
          noError;
@@ -106,21 +122,21 @@ bool VideoHandler::mayDecodeInPort(std::int32_t wanted, const SyncState& sync,
                                    TimeValue movieTime) const {
   if (!consumers_.empty()) return true;
   if (codecWantsBuffer() && !allAreSyncSamples()) return false;
-  if (sync.isSync || wanted == currentSample_ + 1) return true;
+  if (sync.isSync || wanted == pictures_.inPort() + 1) return true;
   if (rate_ <= 0 || wanted - sync.previous > longestShownCatchUp) return false;
-  if (currentSample_ >= sync.previous && currentSample_ < wanted) return true;
+  if (pictures_.inPort() >= sync.previous && pictures_.inPort() < wanted) return true;
   const auto edit = editAt(movieTime);
   SampleTiming keyFrame;
   if (!edit || SampleTableSampleToTime(delegate, sync.previous, &keyFrame) != noError) return false;
   if (sampleAt(std::max(edit->span.start, playRange_.start)) > sync.previous) return false;
-  return !drawsOnScreen() || edit->movieTimeAt(keyFrame.time) >= lastShownTime_;
+  return !drawsOnScreen() || edit->movieTimeAt(keyFrame.time) >= pictures_.lastShownTime();
 }
 
-/// On the screen, a film goes on without a damaged frame once that has had its time.
+/// On the screen, a film goes on without a damaged frame.
 std::int32_t VideoHandler::runPass(Pass& pass) {
-  const std::int32_t known = pass.inBuffer ? heldSample_ : currentSample_;
+  const std::int32_t known = pass.inBuffer ? pictures_.inBuffer() : pictures_.inPort();
   const bool resumes = known >= pass.sync.previous && known < pass.wanted &&
-                       (!codecNeedsOrder_ || known == lastDecodedSample_);
+                       (!codecNeedsOrder_ || known == pictures_.inCodec());
   const std::int32_t first = resumes ? known + 1 : pass.sync.previous;
   for (std::int32_t sample = first; sample <= pass.wanted; ++sample) {
     if (sample != first && pass.budget.isSpent()) break;  // the next idle goes on from here
@@ -132,43 +148,66 @@ std::int32_t VideoHandler::runPass(Pass& pass) {
     if (pass.inBuffer && resumes) flags |= frameFlag::noNewBuffer;
     std::uint16_t answer = 0;
     const std::int32_t error = decodeNow(sample, pass.movieTime, flags, answer);
-    if (error == badCodecDataError && sample != pass.wanted && rate_ > 0 && !synchronous_) continue;
-    if (error) return error;
+    const bool canGoOn = sample != pass.wanted && sample != pass.sync.previous && drawsOnScreen();
+    if (error == badCodecDataError && canGoOn) continue;
+    if (error) {
+      pass.failed = sample;
+      return error;
+    }
     if (answer & frameOutFlag::usedBuffer) pass.inBuffer = true;
-    heldSample_ = answer & frameOutFlag::usedBuffer ? sample : 0;
     if (shows) {
-      currentSample_ = sample;
+      noteShown(sample, pass.movieTime);
       pass.drew = true;
-      ++framesShown_;
     }
   }
   return noError;
 }
 
+/// Without a damaged key frame too: those behind it are decoded from what lies before.
+bool VideoHandler::beginsBeforeKeyFrame(Pass& pass) const {
+  SyncState before;
+  if (pass.failed != pass.sync.previous || pass.failed == pass.wanted || !drawsOnScreen() ||
+      findKeyFrames(pass.failed - 1, before) != noError)
+    return false;
+  pass.sync.previous = before.previous;
+  return true;
+}
+
 std::int32_t VideoHandler::catchUp(std::int32_t wanted, TimeValue movieTime, bool shows,
                                    Budget budget, bool& drew) {
   SyncState sync;
-  if (const std::int32_t error = findSyncState(delegate, wanted, sync)) return error;
-  Pass pass = {wanted, sync,     shows, !shows || !mayDecodeInPort(wanted, sync, movieTime),
-               budget, movieTime};
-  std::int32_t error = runPass(pass);
-  // The codec can't draw straight into the port, or the buffer is a new one without the held frame.
-  for (int retries = 2; error == codecRestartError && retries > 0; --retries) {
-    pass.inBuffer = true;
-    error = runPass(pass);
-  }
+  if (const std::int32_t error = findKeyFrames(wanted, sync)) return error;
+  Pass pass = {wanted, sync, shows, false, budget, movieTime};
+  const auto run = [&] {
+    pass.inBuffer = !shows || !mayDecodeInPort(wanted, pass.sync, movieTime);
+    std::int32_t error = runPass(pass);
+    // The codec can't draw straight into the port, or the buffer is a new one without the held
+    // frame.
+    for (int retries = 2; error == codecRestartError && retries > 0; --retries) {
+      pass.inBuffer = true;
+      error = runPass(pass);
+    }
+    return error;
+  };
+  std::int32_t error = run();
+  if (error == badCodecDataError && beginsBeforeKeyFrame(pass)) error = run();
   drew = pass.drew;
-  if (drew) lastShownTime_ = movieTime;
   return error == nothingVisibleError ? noError : error;
 }
 
 std::int32_t VideoHandler::show(std::int32_t sample, TimeValue movieTime, Budget budget,
                                 std::uint32_t& answer) {
-  bool drew = sample == heldSample_ && showHeldFrame();
+  bool drew = sample == pictures_.inBuffer() && showHeldFrame();
   if (drew) noteShown(sample, movieTime);
   const std::int32_t error = drew ? noError : catchUp(sample, movieTime, true, budget, drew);
   if (drew) answer |= idleDrew;
   return error;
+}
+
+/// It stays when a frame fails, also where it has to be drawn anew.
+void VideoHandler::keepLastPicture(TimeValue movieTime, std::uint32_t& answer) {
+  if (pictures_.inPort() == 0 && pictures_.lastShown() != 0)
+    show(pictures_.lastShown(), movieTime, Budget(), answer);
 }
 
 VideoHandler::Budget VideoHandler::budgetFor(std::uint32_t flags) const {
@@ -179,20 +218,20 @@ VideoHandler::Budget VideoHandler::budgetFor(std::uint32_t flags) const {
 }
 
 std::int32_t VideoHandler::drawAt(TimeValue time, std::uint32_t flags, std::uint32_t& answer) {
-  if (schedulesFrames() && (currentSample_ != 0 || !consumers_.empty()) &&
+  if (schedulesFrames() && (pictures_.inPort() != 0 || !consumers_.empty()) &&
       !(flags & idleOnlyAsking)) {
     scheduleFrames(presentTime());
     if (queue_.framesInFlight() > 0) return noError;
     time = presentTime();  // frames may have been shown since the task began
     const auto queued = queue_.covering(shownTime(time));
-    if (currentSample_ != 0 && queued != queue_.end() && queued->state == QueuedFrame::done)
+    if (pictures_.inPort() != 0 && queued != queue_.end() && queued->state == QueuedFrame::done)
       return noError;
   }
   const TimeValue shown = shownTime(time);
   const std::int32_t wanted = sampleAt(shown);
   if (wanted == 0) return noError;
-  const bool isOutdated = drawsByTime() && time != lastShownTime_;
-  if (wanted == currentSample_ && !isOutdated) {
+  const bool isOutdated = drawsByTime() && time != pictures_.lastShownTime();
+  if (wanted == pictures_.inPort() && !isOutdated) {
     markDoneUpTo(shown);
     return noError;
   }
@@ -200,16 +239,18 @@ std::int32_t VideoHandler::drawAt(TimeValue time, std::uint32_t flags, std::uint
     answer |= idleWouldDraw;
     return noError;
   }
-  if (isOutdated) currentSample_ = heldSample_ = 0;
+  if (isOutdated) pictures_.outdated();
   flushSequence();
   const Budget budget = budgetFor(flags);
   if (!queue_.empty() && queue_.covering(shown) == queue_.end()) flushQueue(true);
 
   if (const auto edit = hints_ & hintKeyFramesOnly && rate_ >= 0 ? editAt(time) : std::nullopt)
-    if (const auto key = keyFrameFor(wanted, *edit, time); key && key->sample != wanted)
-      return show(key->sample, edit->movieTimeAt(key->time), budget, answer);
+    if (const auto key = keyFrameFor(wanted, *edit, time); key && key->sample != wanted) {
+      const std::int32_t error = show(key->sample, edit->movieTimeAt(key->time), budget, answer);
+      if (error != badCodecDataError) return error;
+    }
   const std::int32_t error = show(wanted, time, budget, answer);
-  if (wanted == currentSample_) markDoneUpTo(shown);
+  if (wanted == pictures_.inPort()) markDoneUpTo(shown);
   return error;
 }
 
@@ -223,7 +264,7 @@ void VideoHandler::keepQueueGoing(TimeValue time, bool drew, Budget budget) {
   prerolled_ = false;
   const TimeValue lookAhead = std::max(atRate(findLookAheadUnit(), rate_), 1);
   prefetch(time, drew ? std::max(lookAhead / partOfLookAhead, 1) : lookAhead, rate_ > 0, budget);
-  if (schedulesFrames() && currentSample_ != 0) scheduleFrames(presentTime());
+  if (schedulesFrames() && pictures_.inPort() != 0) scheduleFrames(presentTime());
 }
 
 std::int32_t VideoHandler::idle(std::uint32_t flags, std::uint32_t* out, TimeValue movieTime,
@@ -240,18 +281,22 @@ std::int32_t VideoHandler::idle(std::uint32_t flags, std::uint32_t* out, TimeVal
   const std::int32_t frameError = std::exchange(frameError_, noError);
   if (synchronous_ || flags & idleMustDraw || frameError) flushSequence();
   if (flags & idleMustDraw) {
-    currentSample_ = 0;
-    if (codecAnswer_ & frameOutFlag::inBands) heldSample_ = 0;
+    pictures_.portLost();
+    if (codecAnswer_ & frameOutFlag::inBands) pictures_.bufferLost();
   }
   const TimeValue time = flags & idleAtEnd && movieTime > 0 ? movieTime - 1 : movieTime;
   std::uint32_t answer = 0;
   std::int32_t result = noError;
   if (TrackMapToMediaTime(time, track_) < 0) {
-    currentSample_ = 0;
+    pictures_.erased();
     withdrawFromConsumers();
-  } else if (result = drawAt(time, flags, answer); result == memoryFullError) {
-    flushQueue(false);
+  } else {
     result = drawAt(time, flags, answer);
+    if (result == memoryFullError) {
+      flushQueue(false);
+      result = drawAt(time, flags, answer);
+    }
+    if (result != noError) keepLastPicture(time, answer);
   }
   keepQueueGoing(time, answer & idleDrew, budget);
   for (auto& input : imageInputs_) input.second.releasePassedImages(movieTime, rate_ >= 0);

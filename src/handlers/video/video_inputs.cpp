@@ -84,7 +84,7 @@ std::int32_t VideoHandler::referencesChanged() {
   flushSequence();
   withdrawFromConsumers();
   const bool hadConsumers = !std::exchange(consumers_, findConsumers()).empty();
-  if (hadConsumers || !consumers_.empty()) currentSample_ = heldSample_ = 0;
+  if (hadConsumers || !consumers_.empty()) pictures_.outdated();
   const bool wasOpaque = isOpaque();
   if (overrides_.clear(track_)) modeChanged(wasOpaque);
   return noError;

@@ -32,7 +32,7 @@ void VideoHandler::collectReports() {
     if (report.result != noError) {
       if (report.frame->due == lastDueTime_) lastDueTime_ = -1;  // frames may take its time anew
       if (report.flags & completionFlag::screenMissed) {  // an idle finds the way back from there
-        currentSample_ = heldSample_ = 0;
+        pictures_.outdated();
         codecAborted_ = true;
       } else if (report.result != frameWithdrawnError) {
         frameError_ = report.result;
@@ -40,12 +40,12 @@ void VideoHandler::collectReports() {
       }
       continue;
     }
-    noteShown(report.frame->sample, report.frame->start);
-    lastDecodedSample_ = currentSample_;
+    const std::int32_t sample = report.frame->sample;
+    noteShown(sample, report.frame->start);
     if (report.flags & completionFlag::dropped) {
-      droppedSample_ = currentSample_;
+      pictures_.dropped(sample);
     } else {
-      heldSample_ = report.flags & completionFlag::fromChain ? currentSample_ : 0;
+      pictures_.decoded(sample, report.flags & completionFlag::fromChain);
     }
   }
 }
@@ -79,8 +79,8 @@ bool VideoHandler::isReadyToSchedule(QueuedFrame& frame, TimeValue shown) {
   const bool late = rate_ > 0 ? frame.end <= shown : frame.start > shown;
   if (late && consumers_.empty()) return false;
   if (frame.isSync || queue_.framesInFlight() > 0) return true;
-  return frame.sample == currentSample_ + 1 &&
-         (!codecNeedsOrder_ || lastDecodedSample_ == currentSample_);
+  const std::int32_t inPort = pictures_.inPort();
+  return frame.sample == inPort + 1 && (!codecNeedsOrder_ || pictures_.inCodec() == inPort);
 }
 
 std::int32_t VideoHandler::scheduleFrame(QueuedFrame& frame) {
@@ -113,7 +113,7 @@ std::int32_t VideoHandler::scheduleFrame(QueuedFrame& frame) {
     return error;
   }
   lastDueTime_ = frame.due = due;
-  heldSample_ = 0;
+  pictures_.bufferLost();
   return noError;
 }
 
@@ -143,7 +143,7 @@ void VideoHandler::readEnded(void* bytes, Word handler, ErrorCode result) {
   const std::unique_lock lock(libraryMutex, std::try_to_lock);
   if (!lock) return;
   VideoHandler& self = *fromWord<VideoHandler*>(handler);
-  if (self.busy == 0 && self.schedulesFrames() && self.currentSample_ != 0)
+  if (self.busy == 0 && self.schedulesFrames() && self.pictures_.inPort() != 0)
     self.scheduleFrames(self.presentTime());
 }
 
@@ -172,9 +172,9 @@ std::int32_t VideoHandler::prerollComplete() {
     SyncState sync;
     error = loadSample(sample, data);
     if (!error && !acceptsDescription(data.image)) error = startSequence(data.image);
-    if (!error) error = findSyncState(delegate, sample, sync);
-    const bool isNear = sync.isSync || sample == currentSample_ || sample == currentSample_ + 1 ||
-                        sample == heldSample_;
+    if (!error) error = findKeyFrames(sample, sync);
+    const bool isNear = sync.isSync || sample == pictures_.inPort() ||
+                        sample == pictures_.inPort() + 1 || sample == pictures_.inBuffer();
     if (bool drew = false; !error && !isNear) error = catchUp(sample, time, false, Budget(), drew);
   }
   const std::int32_t first = std::exchange(firstTouchedChunk_, 0),
@@ -189,7 +189,7 @@ std::int32_t VideoHandler::setRate(FixedPoint rate) {
   flushSequence();
   stalled_ = false;
   // The standing frame is drawn now when it was dropped, and consumers get it anew.
-  if (rate == 0 && (currentSample_ == droppedSample_ || !consumers_.empty())) currentSample_ = 0;
+  if (rate == 0 && (pictures_.portMissesDropped() || !consumers_.empty())) pictures_.portLost();
   sendOptions();
   return noError;
 }
@@ -198,8 +198,8 @@ std::int32_t VideoHandler::setRate(FixedPoint rate) {
 // gets the frame of the new time first, and those behind it anew.
 std::int32_t VideoHandler::timeChanged() {
   flushSequence();
-  lastShownTime_ = rate_ > 0 ? -1 : lastShownTime_;
-  if (!consumers_.empty() || drawsByTime()) currentSample_ = heldSample_ = 0;
+  if (rate_ > 0) pictures_.timeJumped();
+  if (!consumers_.empty() || drawsByTime()) pictures_.outdated();
   if (queue_.empty() || !cursor_ || !consumers_.empty()) {
     flushQueue(true);
     return noError;
@@ -225,6 +225,7 @@ std::int32_t VideoHandler::setEnabled(bool enabled) {
     flushQueue(false);
     withdrawFromConsumers();
     setPort(port_, device_);
+    pictures_.erased();
   }
   const std::int32_t error = MediaHandlerSetEnabled(delegate, enabled);
   playRange_ = findPlayRange();

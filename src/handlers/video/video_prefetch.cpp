@@ -93,6 +93,9 @@ std::int32_t VideoHandler::queueNextFrame(bool forward) {
   SampleTiming timing;
   if (const std::int32_t error = SampleTableTimeToSample(delegate, edit.mediaTimeAt(time), &timing))
     return error;
+  // Backward, the frame before a missed one is due earlier.
+  if (const std::int32_t sample = forward ? 0 : notMissed(timing.sample); sample != 0)
+    SampleTableSampleToTime(delegate, sample, &timing);
   const FrameTimes times = timesOf(timing, edit, time);
   const TimeValue next = forward ? times.end : times.start;
   if (isMissed(timing.sample)) {
@@ -101,7 +104,7 @@ std::int32_t VideoHandler::queueNextFrame(bool forward) {
   }
 
   SyncState sync;
-  if (const std::int32_t error = findSyncState(delegate, timing.sample, sync)) return error;
+  if (const std::int32_t error = findKeyFrames(timing.sample, sync)) return error;
   QueuedFrame frame = {.sample = timing.sample,
                        .start = times.start,
                        .end = times.end,
@@ -109,7 +112,7 @@ std::int32_t VideoHandler::queueNextFrame(bool forward) {
                        .isSync = sync.isSync,
                        .wrapped = cursor.wrapped};
   const std::int32_t before =
-      queue_.empty() ? std::max(currentSample_, heldSample_) : queue_.back().sample;
+      queue_.empty() ? std::max(pictures_.inPort(), pictures_.inBuffer()) : queue_.back().sample;
   const bool follows = forward && before == frame.sample - 1;
   frame.needsIdle = cursor.afterGap || (!sync.isSync && !follows);
 

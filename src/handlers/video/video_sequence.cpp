@@ -32,7 +32,7 @@ bool describeSameImages(Handle one, Handle other) {
 
 std::int32_t VideoHandler::invalidate(ScanRegion**) {
   flushSequence();
-  currentSample_ = 0;
+  pictures_.portLost();
   stalled_ = false;
   synchronous_ = true;
   if (sequence_) ForgetBackgroundFill(sequence_);
@@ -175,9 +175,7 @@ bool VideoHandler::acceptsDescription(const InputImage& image) {
 }
 
 std::int32_t VideoHandler::startSequence(const InputImage& image) {
-  const std::int32_t inPort = currentSample_;
-  disposeSequence();
-  currentSample_ = inPort;
+  endSequence();
   description_ = copyOfHandle(image.description);
   if (!description_) return memoryFullError;
   const FourCharacterCode type = (*asImage(image.description))->codecType;
@@ -218,7 +216,7 @@ void VideoHandler::flushSequence() {
   collectReports();
 }
 
-void VideoHandler::disposeSequence() {
+void VideoHandler::endSequence() {
   returnCodecMemory();
   flushSequence();
   if (sequence_) DisposeImageSequence(sequence_);
@@ -226,8 +224,14 @@ void VideoHandler::disposeSequence() {
   queue_.forgetFlights();
   sequence_ = nullptr;
   for (auto& input : imageInputs_) input.second.attachTo(nullptr);
-  descriptionIndex_ = currentSample_ = heldSample_ = lastDecodedSample_ = 0;
+  pictures_.sequenceEnded();
+  descriptionIndex_ = 0;
   codecAnswer_ = 0;
+}
+
+void VideoHandler::disposeSequence() {
+  endSequence();
+  pictures_.portLost();
 }
 
 // ---- One frame ---------------------------------------------------------------------------------
@@ -279,8 +283,8 @@ std::int32_t VideoHandler::decodeNow(std::int32_t sample, TimeValue movieTime, s
   if (const std::int32_t error = timeOf(sample, movieTime, time)) return error;
   if (const std::int32_t error = loadSample(sample, data)) return error;
   const std::int32_t error = decode(data.image, flags, time, nullptr, answer);
-  if (!error) lastDecodedSample_ = sample;
-  if (error && flags & frameFlag::useBuffer) heldSample_ = 0;
+  if (!error) pictures_.decoded(sample, answer & frameOutFlag::usedBuffer);
+  if (error && flags & frameFlag::useBuffer) pictures_.bufferLost();
   return error;
 }
 

@@ -81,6 +81,7 @@ std::int32_t VideoHandler::drawFromKeyFrame(std::int32_t keyFrame, std::int32_t 
   TimeBaseSetTimeValue(decoder.clock, movieTime, movieScale_);
   SampleData data;
   for (std::int32_t sample = keyFrame; sample <= wanted; ++sample) {
+    if (isMissed(sample)) continue;
     FrameTimeRecord time;
     if (const std::int32_t error = timeOf(sample, movieTime, time)) return error;
     if (const std::int32_t error = loadSample(sample, data)) return error;
@@ -120,10 +121,12 @@ std::int32_t VideoHandler::drawNow(std::uint32_t, TimeValue mediaTime, const Sca
   SyncState sync;
   if (const std::int32_t error = SampleTableTimeToSample(delegate, mediaTime, &timing))
     return error;
-  if (const std::int32_t error = findSyncState(delegate, timing.sample, sync)) return error;
-  if (sync.isSync && !isEffect(timing.sample)) return drawSyncSample(timing.sample);
+  const std::int32_t sample = notMissed(timing.sample);
+  if (sample == 0) return noError;
+  if (const std::int32_t error = findKeyFrames(sample, sync)) return error;
+  if (sync.isSync && !isEffect(sample)) return drawSyncSample(sample);
   const TimeValue movieTime = when ? clampedTo32Bits(when->value) : MovieGetTime(movie_, nullptr);
-  return drawFromKeyFrame(sync.isSync ? timing.sample : sync.previous, timing.sample, movieTime);
+  return drawFromKeyFrame(sync.previous, sample, movieTime);
 }
 
 }  // namespace lumenfold
