@@ -27,6 +27,9 @@ bool exists(const std::string& path) {
   return ::lstat(path.c_str(), &status) == 0;
 }
 
+/// How often folders had been read when this thread's FolderLook began; -1 without one.
+thread_local std::int64_t lookStart = -1;
+
 /// The names in the folder that was looked through last. Looking for a file's resource fork asks
 /// for each place where it might be, and a folder may hold many files.
 class FolderNames {
@@ -35,11 +38,17 @@ class FolderNames {
   /// order, so that the answer does not depend on the disk. Empty when there is none.
   std::string find(const std::string& folder, const std::string& name) {
     const std::lock_guard lock(mutex_);
-    if (!isCurrent(folder)) read(folder);
+    const bool seenInThisLook = lookStart >= 0 && readings_ > lookStart && folder == folder_;
+    if (!seenInThisLook && !isCurrent(folder)) read(folder);
     std::string found;
     for (const char* each = names_.c_str(); *each; each += std::strlen(each) + 1)
       if (isSameName(each, name) && (found.empty() || each < found)) found = each;
     return found;
+  }
+
+  std::int64_t readings() {
+    const std::lock_guard lock(mutex_);
+    return readings_;
   }
 
  private:
@@ -56,6 +65,7 @@ class FolderNames {
 
   void read(const std::string& folder) {
     names_.clear();
+    folder_.clear();
     isSettled_ = false;
     DIR* const names = ::opendir(folder.c_str());
     if (!names) return;
@@ -65,6 +75,7 @@ class FolderNames {
     ::closedir(names);
     if (!isKnown) return;
     folder_ = folder;
+    ++readings_;
     device_ = status.st_dev;
     number_ = status.st_ino;
     changed_ = nanoseconds(status.st_mtim);
@@ -76,6 +87,7 @@ class FolderNames {
   }
 
   std::mutex mutex_;
+  std::int64_t readings_ = 0;
   std::string names_;  // each with its zero
   std::string folder_;
   dev_t device_ = 0;
@@ -153,6 +165,9 @@ Translation translate(std::string_view path, LastName last = LastName::found) {
 }
 
 }  // namespace
+
+FolderLook::FolderLook() { lookStart = folderNames().readings(); }
+FolderLook::~FolderLook() { lookStart = -1; }
 
 std::string hostPath(std::string_view windowsPath) { return translate(windowsPath).path; }
 

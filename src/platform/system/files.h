@@ -24,6 +24,15 @@ std::string windowsPath(std::string_view hostPath);
 /// The path from its drive on, its names spelt as on the disk; empty when nothing is there.
 std::string GetLongPathNameA(std::string_view path);
 
+/// While one is alive, its thread reads the folder in which it looks for names only once, also when
+/// others change it all the time.
+class FolderLook {
+ public:
+  FolderLook();
+  ~FolderLook();
+  FolderLook(const FolderLook&) = delete;
+};
+
 // ---- Open files --------------------------------------------------------------------------------
 
 enum class FileHandle : int { none = -1 };

@@ -171,6 +171,7 @@ ErrorCode resourceForkPath(std::string_view dataPath, ForkConvention convention,
 }
 
 ErrorCode findResourceFork(std::string_view dataPath, ForkPlace* out) {
+  const platform::FolderLook once;
   for (const Rule& rule : rules) {
     std::string path;
     if (!rule.searched || resourceForkPath(dataPath, rule.convention, &path) != noError) continue;
