@@ -26,6 +26,7 @@
 #include "imagecompression/manager.h"
 #include "movie/core/clients.h"
 #include "movie/preferences/preferences.h"
+#include "platform/host/window.h"
 #include "platform/system/system.h"
 #include "sound/manager.h"
 #include "storage/files/forks.h"
@@ -64,6 +65,7 @@ struct StartStep {
 };
 
 constexpr StartStep startSteps[] = {
+    {"the machine's screen", run<[] { platform::host::allowWindow(true); }>},
     {"interrupt-level threads", run<[] {}>},  // those that registered before stay
     {"crash clean-up", run<installCrashCleanup>},
     {"timer and service queues", run<clearTimerAndServiceQueues>},
@@ -129,6 +131,7 @@ constexpr StopStep stopSteps[] = {
     {"memory", stopMemoryManager},
     {"timer and service queues", clearTimerAndServiceQueues},
     {"interrupt-level threads", forgetInterruptThreads},
+    {"the machine's screen", [] { platform::host::allowWindow(false); }},
 };
 
 constexpr std::size_t stepOf(std::string_view manager) {

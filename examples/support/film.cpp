@@ -116,7 +116,8 @@ Movie openMovie(const std::string& path) {
   Movie movie = nullptr;
   MakeFileSpec(0, 0, CountedString(std::filesystem::absolute(path).string()), &spec);
   check(MovieFileOpen(&spec, &file, FilePermission::read), "The file can't be opened");
-  check(MovieNewFromFile(&movie, file, nullptr, nullptr, newMovieActive, nullptr),
+  check(MovieNewFromFile(&movie, file, nullptr, nullptr, newMovieActive | newMovieWithoutAsking,
+                         nullptr),
         "The file holds no movie that can be played");
   MovieFileClose(file);
   return movie;

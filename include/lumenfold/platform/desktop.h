@@ -26,8 +26,9 @@ struct Mode {
 void setMode(const Mode& mode);
 Mode mode();
 
-/// Whether the desktop shows in a window of the machine's own screen as soon as something is on it.
-/// Not without a display, nor with LUMENFOLD_DESKTOP=memory in the environment.
+/// Whether the desktop shows in a window of the machine's own screen as soon as something is on it,
+/// until LibraryTerminate. Not without a display, nor with LUMENFOLD_DESKTOP=memory in the
+/// environment.
 bool hasDisplay();
 
 /// Colours as 0xRRGGBB, rows from the top.

@@ -30,6 +30,11 @@ using Time = std::chrono::steady_clock;
 
 constexpr auto livelyPause = 8ms, restingPause = 60ms, livelyFor = 500ms;
 
+/// Nobody waits longer for a display that hangs.
+constexpr auto patience = 5s;
+
+constinit std::atomic<bool> windowIsAllowed{true};
+
 /// Once: somebody waits for a window.
 void complain(const char* reason) {
   if (static bool complained = false; !std::exchange(complained, true))
@@ -166,7 +171,7 @@ class Watcher {
     std::unique_lock lock(mutex_);
     asked_ = true;
     changed_.notify_all();
-    changed_.wait(lock, [this] { return state_ != State::undecided; });
+    changed_.wait_for(lock, patience, [this] { return state_ != State::undecided; });
     return state_ == State::showing;
   }
 
@@ -187,10 +192,10 @@ class Watcher {
     changed_.notify_all();
   }
 
-  /// Until something shows on the desktop, or `enough` holds.
+  /// Until there is something to show, or `enough` holds.
   template <typename Condition>
   void waitForPicture(Condition enough) {
-    while (isDesktopBlank()) {
+    while (!windowIsAllowed || isDesktopBlank()) {
       std::unique_lock lock(mutex_);
       if (changed_.wait_for(lock, restingPause, [&] { return ending_ || enough(); })) return;
     }
@@ -201,14 +206,16 @@ class Watcher {
     const Sdl* const video = ending_ ? nullptr : startVideo();
     if (!video) return;
     enter(State::showing);
-    waitForPicture([] { return false; });
-    showUntilEnd(*video);
+    while (!ending_) {
+      waitForPicture([] { return false; });
+      show(*video);
+    }
   }
 
-  void showUntilEnd(const Sdl& video) {
+  void show(const Sdl& video) {
     Window window(video);
     ScreenCopy copy;
-    for (auto stirred = Time::now(); !ending_;) {
+    for (auto stirred = Time::now(); !ending_ && windowIsAllowed;) {
       const RowRange changed = copy.refresh();
       window.show(copy, changed);
       const bool lively = Time::now() - stirred < livelyFor;
@@ -243,6 +250,10 @@ Watcher* watcher() {
 }  // namespace
 
 void watchDesktop() { watcher(); }
+
+void allowWindow(bool allowed) { windowIsAllowed = allowed; }
+
+bool somebodyCanAnswer() { return !isWanted() || hasInputScript() || desktop::hasDisplay(); }
 
 }  // namespace lumenfold::platform::host
 

@@ -1,5 +1,6 @@
 #include "platform/user/modal_window.h"
 
+#include "platform/host/window.h"
 #include "platform/user/messages/queues.h"
 
 namespace lumenfold::platform {
@@ -81,6 +82,7 @@ HWND ModalWindow::add(const char* kind, const std::string& title, std::uint32_t 
 }
 
 int ModalWindow::run(HWND focus) {
+  if (!host::somebodyCanAnswer()) answer_ = IDCANCEL;
   struct DisabledOwner {
     HWND owner;
     bool wasEnabled;

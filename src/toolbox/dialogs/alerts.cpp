@@ -6,6 +6,7 @@
 
 #include "frame/globals.h"
 #include "frame/operations.h"
+#include "platform/host/window.h"
 #include "toolbox/dialogs/dialogs.h"
 
 namespace lumenfold {
@@ -48,10 +49,12 @@ std::int16_t runAlert(std::int16_t id, ModalFilter filter) {
                                             : ControlCreate(dialog, &iconBounds, nullptr, true, 0,
                                                             0, Icon, controlDefinition::icon, 0);
   std::int16_t hit = 0;
-  // Without items and filter nothing could end it.
-  if ((icon || Icon == noIcon) && (filter || DialogCountItems(dialog) > 0)) {
+  // Without a filter, nothing could end it when it has no items or nobody hits them.
+  const bool canEnd =
+      filter || (DialogCountItems(dialog) > 0 && platform::host::somebodyCanAnswer());
+  if (canEnd && (icon || Icon == noIcon)) {
     ShowWindowRecord(dialog);
-    hit = DialogModalLoop(dialog, filter);
+    hit = runClientDialog(dialog, filter);
   }
   ControlDispose(icon);
   DialogDispose(dialog);

@@ -79,6 +79,8 @@ void freeParameterTexts();
 constexpr bool isConfirmingKey(Word key) { return key == 3 || key == '\r'; }
 
 /// Runs until an item is hit; 0 when a filter closes the dialog.
+std::int16_t runClientDialog(ToolboxDialog* dialog, ModalFilter filter);
+/// The same for the library's own dialogs: 0 too, and at once, where nobody can answer.
 std::int16_t DialogModalLoop(ToolboxDialog* dialog, ModalFilter filter);
 
 void DialogReportControlHit(ToolboxWindow* window, ControlHandle control, std::int16_t part,

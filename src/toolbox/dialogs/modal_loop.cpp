@@ -7,6 +7,7 @@
 
 #include "frame/operations.h"
 #include "frame/threads/library_lock.h"
+#include "platform/host/window.h"
 #include "toolbox/dialogs/dialogs.h"
 #include "toolbox/dialogs/modal_states.h"
 #include "toolbox/events/events.h"
@@ -131,7 +132,7 @@ std::int16_t takeTurn(ToolboxDialog* dialog) {
 void runModal(ModalFilter filter, std::int16_t* item) {
   ToolboxDialog* const dialog = openDialogOf(GetFrontWindow());
   if (!dialog) return;
-  const std::int16_t hit = DialogModalLoop(dialog, filter);
+  const std::int16_t hit = runClientDialog(dialog, filter);
   if (item) *item = hit;
 }
 
@@ -154,6 +155,10 @@ void noteShowing(ToolboxWindow* dialog) {
 }
 
 std::int16_t DialogModalLoop(ToolboxDialog* dialog, ModalFilter filter) {
+  return platform::host::somebodyCanAnswer() ? runClientDialog(dialog, filter) : 0;
+}
+
+std::int16_t runClientDialog(ToolboxDialog* dialog, ModalFilter filter) {
   if (!openDialogOf(dialog)) return 0;
   const CurrentPortScope scope;
   const ModalRun run(dialog, filter);

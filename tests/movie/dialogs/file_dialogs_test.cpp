@@ -1,6 +1,7 @@
 // The dialogs for lost files and for export.
 #include <gtest/gtest.h>
 #include <lumenfold/capabilities.h>
+#include <lumenfold/file_dialogs.h>
 #include <lumenfold/movie_editing.h>
 #include <lumenfold/movie_exchange.h>
 
@@ -19,19 +20,24 @@ using namespace platform;
 class MovieFileDialogs : public testing::Test {
  protected:
   const MovieClientScope client;
+  /// "top.mov", whose data was in "Maß.mov" and lies in "b.mov" now.
+  void makeMovieWithLostData() const {
+    {
+      FileMovie data(folder.spec("Maß.mov")), top(folder.spec("top.mov"));
+      addVideoTrack(data);
+      addVideoTrack(data);  // one question serves both
+      ASSERT_EQ(MovieInsertSegment(data, top, 0, 600, 0), 0);
+      top.save();
+    }
+    std::filesystem::rename(folder.host("Maß.mov"), folder.host("b.mov"));
+  }
+
   const TemporaryFolder folder;
   DesktopUser user;
 };
 
 TEST_F(MovieFileDialogs, TheUserFindsALostFileOrGivesUp) {
-  {
-    FileMovie data(folder.spec("Maß.mov")), top(folder.spec("top.mov"));
-    addVideoTrack(data);
-    addVideoTrack(data);  // one question serves both
-    ASSERT_EQ(MovieInsertSegment(data, top, 0, 600, 0), 0);
-    top.save();
-  }
-  std::filesystem::rename(folder.host("Maß.mov"), folder.host("b.mov"));
+  makeMovieWithLostData();
   ErrorCode error = 0;
   const auto open = [&] { return openMovie(folder.spec("top.mov"), 0, &error); };
 
@@ -53,6 +59,19 @@ TEST_F(MovieFileDialogs, TheUserFindsALostFileOrGivesUp) {
   ASSERT_EQ(error, 0);
   for (const int track : {1, 2})
     EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, track), 0), frameBytes({}, 0));
+}
+
+TEST_F(MovieFileDialogs, WhereNobodyCanAnswerAllAnswersAreCancel) {
+  makeMovieWithLostData();
+  desktop::setInputScript({});  // the user has gone
+  unsetenv("LUMENFOLD_DESKTOP");
+  ErrorCode error = 0;
+  openMovie(folder.spec("top.mov"), 0, &error);
+  EXPECT_EQ(error, cancelledError);
+  FileDialogReply reply;
+  OpenFileDialog(nullptr, 0, nullptr, &reply);
+  EXPECT_FALSE(reply.good);
+  setenv("LUMENFOLD_DESKTOP", "memory", 1);
 }
 
 struct Exporter {

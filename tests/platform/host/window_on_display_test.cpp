@@ -85,6 +85,7 @@ TEST(HostWindow, ShowsTheDesktopAndTakesMouseAndKeys) {
   EXPECT_EQ(charactersOfKeys("odiaeresis slash at EuroSign"), "\xF6/@\x80\x1B");
 
   LibraryTerminate();
+  EXPECT_TRUE(eventually([] { return hostWindow().empty(); })) << "it goes with the library";
   desktop::setMode({.width = 320, .height = 200, .bitsPerPixel = 8});
   LibraryInitialize(0);
   paintScreen({0, 0, 0xFFFF}, {0, 0, 200, 320});

@@ -489,6 +489,18 @@ TEST_F(Running, TheStageOfAnAlertChoosesItsDefaultItem) {
   for (const std::int16_t missing : {202, 203, 999}) EXPECT_EQ(alert(missing), 0);
 }
 
+TEST_F(Running, WhereNobodyCanAnswerOnlyAFilterDoes) {
+  platform::desktop::setInputScript({});  // the user has gone
+  unsetenv("LUMENFOLD_DESKTOP");
+  EXPECT_EQ(AlertRunStopIcon(200, nullptr), 0);
+  const ModalFilter filter = [](ToolboxDialog*, ToolboxEvent*, std::int16_t* item) {
+    *item = 2;
+    return true;
+  };
+  EXPECT_EQ(AlertRunStopIcon(200, filter), 2);
+  setenv("LUMENFOLD_DESKTOP", "memory", 1);
+}
+
 TEST_F(Running, AlertsShowTheirIconAndTexts) {
   DialogSetParamTexts(CountedString("a"), CountedString("b"), CountedString("c"),
                       CountedString("d"));
