@@ -15,8 +15,9 @@
 namespace lumenfold::platform::host {
 namespace {
 
-/// The same file under another name, for that is what tells libraries apart. Where the system
-/// forbids code from such a place, it is the one that the client has.
+/// The same file under another name, for that is what tells libraries apart. Clients may load some
+/// from memory too, under the shorter path and with the same number: so this one goes round. Where
+/// the system forbids code from such a place, it is the one that the client has.
 void* loadOwnCopy(const char* name) {
   void* const common = dlopen(name, RTLD_NOW | RTLD_LOCAL);
   const link_map* map = nullptr;
@@ -27,7 +28,7 @@ void* loadOwnCopy(const char* name) {
   while (sendfile(copy, file, nullptr, most) > 0) {
   }
   void* const own =
-      dlopen(("/proc/self/fd/" + std::to_string(copy)).c_str(), RTLD_NOW | RTLD_LOCAL);
+      dlopen(("/proc/self/task/../fd/" + std::to_string(copy)).c_str(), RTLD_NOW | RTLD_LOCAL);
   close(file);
   close(copy);
   if (!own) return common;

@@ -2,10 +2,16 @@
 
 #define SDL_MAIN_HANDLED
 #include <SDL.h>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <link.h>
 #include <lumenfold/lumenfold.h>
 #include <lumenfold/platform/desktop.h>
 #include <lumenfold/platform/input.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <fstream>
 
 #include "platform/audio/wave_out.h"
 #include "support/test_windows.h"
@@ -16,6 +22,33 @@ using namespace lumenfold;
 namespace desktop = platform::desktop;
 
 namespace {
+
+/// A copy of a library that lies nowhere, as clients load plug-ins that they carry in themselves.
+void* loadFromMemory(const char* name, int descriptor) {
+  std::ifstream file(static_cast<const link_map*>(dlopen(name, RTLD_NOW))->l_name);
+  const std::string bytes(std::istreambuf_iterator<char>(file), {});
+  if (const int made = memfd_create("plug-in", 0); made != descriptor) {
+    dup2(made, descriptor);
+    close(made);
+  }
+  EXPECT_EQ(write(descriptor, bytes.data(), bytes.size()), std::ssize(bytes));
+  void* const library = dlopen(("/proc/self/fd/" + std::to_string(descriptor)).c_str(), RTLD_NOW);
+  close(descriptor);
+  return library;
+}
+
+/// Before the others: the platform loads its copy of SDL only once.
+TEST(SdlClient, LoadsPlugInsFromMemoryLikeTheLibrary) {
+  const int first = dup(0);  // the library takes the next ones too
+  close(first);
+  const auto areAll = [first](const char* library, const char* routine) {
+    for (int descriptor = first; descriptor < first + 8; ++descriptor)
+      if (!dlsym(loadFromMemory(library, descriptor), routine)) return false;
+    return true;
+  };
+  EXPECT_TRUE(areAll("libz.so.1", "zlibVersion"));
+  EXPECT_TRUE(desktop::hasDisplay());
+}
 
 std::atomic<int> buffersOfMusic{0};
 
