@@ -146,8 +146,11 @@ ErrorCode describeOpenFile(FileParamBlock* block) {
   if (open->writable) found.flags |= openFileWritable;
   if (open->fork->kind == ForkKind::resource) found.flags |= openFileResourceFork;
   forkLength(block->file, &found.length);
-  found.physicalLength = in32Bits(open->fork->place.fileSize);
   found.position = reportedPosition(*open);
+  {
+    const std::lock_guard lock(open->fork->mutex);
+    found.physicalLength = in32Bits(open->fork->place.fileSize);
+  }
   block->openFile = found;
   const CountedString path(open->fork->dataPath);
   std::memcpy(block->name, path.bytes, path.bytes[0] + 1);

@@ -43,6 +43,12 @@ TEST_F(FilesThreads, ReadsAndWritesCompleteOnTheWorker) {
 
   Request write(file, 3, 10);
   EXPECT_EQ(WriteFileAsyncByParamBlock(&write), noError);
+  CountedString name;
+  FileParamBlock opened;
+  opened.name = name;
+  opened.file = file;
+  EXPECT_EQ(GetOpenFileInfoByParamBlock(&opened), noError);
+  EXPECT_GE(opened.openFile.physicalLength, 10);
   EXPECT_EQ(CloseFileRef(file), noError);  // waits for the write
   EXPECT_EQ(folder.read("a"), "0123456789---");
   write.done.wait();
