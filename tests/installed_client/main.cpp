@@ -1,6 +1,15 @@
 // A client of the installed library: it asks the extension file beside it to greet whom its own
 // resources name.
 
+// Common toolkits make macros of these words.
+#define emit
+#define foreach for
+#define forever for (;;)
+#define signals public
+#define slots
+
+#include <lumenfold/platform/scripted_user.h>
+
 #include "extension/echo.h"
 
 using namespace lumenfold;

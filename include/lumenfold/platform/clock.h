@@ -23,7 +23,7 @@ void sleepOnClock(std::uint32_t milliseconds);
 /// What one thread waits for and others signal. A signal stays until one wait takes it.
 class WakeEvent {
  public:
-  static constexpr std::uint32_t forever = 0xFFFFFFFF;
+  static constexpr std::uint32_t untilSignalled = 0xFFFFFFFF;
 
   WakeEvent();
   ~WakeEvent();
@@ -33,7 +33,7 @@ class WakeEvent {
   /// For a thread that is to end: it need not wait for its turn any more.
   void signalAtOnce();
   /// False when the time has passed without a signal.
-  bool wait(std::uint32_t milliseconds = forever);
+  bool wait(std::uint32_t milliseconds = untilSignalled);
 
  private:
   friend class ClockFollower;

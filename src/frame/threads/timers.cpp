@@ -23,8 +23,9 @@ namespace {
 
 /// In the order in which the tasks run.
 struct Place {
-  std::int64_t due;    // milliseconds of a clock that doesn't wrap
-  std::int64_t order;  // among those of one moment
+  std::int64_t due;      // milliseconds of a clock that doesn't wrap
+  std::int64_t order;    // among those of one moment
+  std::int64_t exactly;  // the same moment in microseconds: none runs before it
   auto operator<=>(const Place&) const = default;
 };
 
@@ -48,7 +49,11 @@ std::condition_variable serviceEnded;
 
 WorkerThread timerThread, serviceThread;
 
-std::int64_t now() { return static_cast<std::int64_t>(platform::clockMilliseconds()); }
+std::int64_t now() { return static_cast<std::int64_t>(platform::clockMicroseconds()); }
+
+constexpr std::int64_t wholeMilliseconds(std::int64_t microseconds) {
+  return (microseconds + 999) / 1000;
+}
 
 // ---- Timer tasks -------------------------------------------------------------------------------
 
@@ -63,10 +68,11 @@ TimerTask* installDriftFreeTimerTask(TimerTask* task) {
 }
 
 /// Before the first task when both are due at one moment, else behind all others of its moment.
-void enqueue(TimerTask* task, std::int64_t due) {
+void enqueue(TimerTask* task, std::int64_t exactly) {
+  const std::int64_t due = exactly / 1000;
   const auto first = timers.tasks.begin();
   const bool goesFirst = first != timers.tasks.end() && first->first.due == due;
-  const Place place{due, goesFirst ? first->first.order - 1 : ++timers.lastOrder};
+  const Place place{due, goesFirst ? first->first.order - 1 : ++timers.lastOrder, exactly};
   timers.tasks.emplace(place, task);
   timers.places.emplace(task, place);
 }
@@ -78,12 +84,12 @@ std::optional<std::int64_t> dequeue(const TimerTask* task) {
   const Place place = found->second;
   timers.places.erase(found);
   timers.tasks.erase(place);
-  return place.due;
+  return place.exactly;
 }
 
 /// Whole milliseconds, so that no task runs before its time.
 std::int32_t toMilliseconds(std::int32_t delay) {
-  return delay < 0 ? static_cast<std::int32_t>((999 - std::int64_t{delay}) / 1000) : delay;
+  return delay < 0 ? static_cast<std::int32_t>(wholeMilliseconds(-std::int64_t{delay})) : delay;
 }
 
 void primeTimerTask(TimerTask* task, std::int32_t delay) {
@@ -92,21 +98,22 @@ void primeTimerTask(TimerTask* task, std::int32_t delay) {
     const std::lock_guard lock(timers.mutex);
     if (task->flags & timerTaskArmed || std::ranges::count(timers.finishing, task) > 0) return;
     task->flags |= timerTaskArmed;
-    // The record has the low words of its times.
-    const std::int64_t present = now();
-    const auto start = static_cast<std::int32_t>(present);
-    const bool goesOn = (task->flags & timerTaskDriftFree) && task->base != 0;
+    // The record has the low words of whole milliseconds, so a drift-free task keeps to those.
+    const bool isDriftFree = task->flags & timerTaskDriftFree;
+    const bool goesOn = isDriftFree && task->base != 0;
+    const std::int64_t present = isDriftFree ? wholeMilliseconds(now()) * 1000 : now();
+    const auto start = static_cast<std::int32_t>(present / 1000);
     task->due = wrappingAdd(goesOn ? task->base : start, toMilliseconds(delay));
-    if (task->flags & timerTaskDriftFree) task->base = task->due;
+    if (isDriftFree) task->base = task->due;
     dequeue(task);  // installed anew while it was armed
-    enqueue(task, present + wrappingSubtract(task->due, start));
+    enqueue(task, present + std::int64_t{wrappingSubtract(task->due, start)} * 1000);
     if (timers.tasks.begin()->second != task) return;
   }
   timerThread.wake();
 }
 
 void removeWhileLocked(TimerTask* task) {
-  const std::int64_t toGo = dequeue(task).value_or(0) - now();
+  const std::int64_t toGo = wholeMilliseconds(dequeue(task).value_or(0) - now());
   task->due = static_cast<std::int32_t>(std::max<std::int64_t>(toGo, 0));
   task->flags &= static_cast<std::uint16_t>(~timerTaskArmed);
 }
@@ -125,7 +132,7 @@ void runDueTimerTasks(const WorkerThread::Direction& direction) {
   const std::int64_t present = now();
   while (!direction.stopping() && !timers.tasks.empty()) {
     const auto [place, task] = *timers.tasks.begin();
-    if (place.due > present) return;
+    if (place.exactly > present) return;
     dequeue(task);
     task->flags &= static_cast<std::uint16_t>(~timerTaskArmed);
     if (!task->procedure) continue;
@@ -140,8 +147,8 @@ void runDueTimerTasks(const WorkerThread::Direction& direction) {
 
 std::uint32_t untilFirstIsDue() {
   const std::lock_guard lock(timers.mutex);
-  if (timers.tasks.empty()) return platform::WakeEvent::forever;
-  const std::int64_t toGo = timers.tasks.begin()->first.due - now();
+  if (timers.tasks.empty()) return platform::WakeEvent::untilSignalled;
+  const std::int64_t toGo = wholeMilliseconds(timers.tasks.begin()->first.exactly - now());
   return static_cast<std::uint32_t>(std::max<std::int64_t>(toGo, 0));
 }
 

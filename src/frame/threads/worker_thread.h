@@ -20,7 +20,7 @@ class WorkerThread {
   class Direction {
    public:
     /// Until somebody wakes the thread, or the time has passed (then false).
-    bool wait(std::uint32_t milliseconds = platform::WakeEvent::forever) {
+    bool wait(std::uint32_t milliseconds = platform::WakeEvent::untilSignalled) {
       return wake_.wait(milliseconds);
     }
     bool stopping() const { return stopping_; }

@@ -152,7 +152,7 @@ std::uint32_t Voice::millisecondsUntilPlayed(std::uint64_t frames) {
   const std::lock_guard lock(loudspeaker.mutex);
   catchUp();
   if (frames <= played_) return 0;
-  if (!playing_) return WakeEvent::forever;
+  if (!playing_) return WakeEvent::untilSignalled;
   const std::uint64_t rate = format_.nSamplesPerSec;
   return static_cast<std::uint32_t>(std::max<std::uint64_t>(1, (frames - played_) * 1000 / rate));
 }

@@ -53,7 +53,7 @@ struct WaveStream {
       if (callback) callback(this, WOM_DONE, instance, queue.front().header);
     }
     handedBack.notify_all();
-    return closing ? 0 : WakeEvent::forever;
+    return closing ? 0 : WakeEvent::untilSignalled;
   }
 };
 

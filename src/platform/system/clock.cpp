@@ -25,6 +25,11 @@ constinit std::atomic<std::uint64_t> ahead{0};
 
 constexpr std::uint64_t never = ~std::uint64_t{0};
 
+/// A stopped clock stands at whole milliseconds, in which all waiting is counted.
+constexpr std::uint64_t wholeMilliseconds(std::uint64_t microseconds) {
+  return (microseconds + 999) / 1000 * 1000;
+}
+
 /// A follower that is stuck holds the clock back no longer than this.
 constexpr std::chrono::seconds longestWork{60};
 
@@ -137,8 +142,9 @@ void WakeEvent::signalAtOnce() {
 
 bool WakeEvent::wait(std::uint32_t milliseconds) {
   std::unique_lock lock(eventsMutex);
-  const std::uint64_t end =
-      milliseconds == forever ? never : clockMicroseconds() + std::uint64_t{milliseconds} * 1000;
+  const std::uint64_t end = milliseconds == untilSignalled
+                                ? never
+                                : clockMicroseconds() + std::uint64_t{milliseconds} * 1000;
   waitsUntil_ = end;
   hasTurn_ = false;
   if (followed_) followerRests().notify_all();
@@ -183,7 +189,7 @@ void letTimePass(std::uint32_t milliseconds) {
   for (;;) {
     const bool inTime = followerRests().wait_for(lock, longestWork, WakeEvents::momentIsOver);
     if (!clockIsStopped() || stoppedAt >= end) break;
-    stoppedAt = inTime ? std::min(end, WakeEvents::nextWork()) : end;
+    stoppedAt = inTime ? wholeMilliseconds(std::min(end, WakeEvents::nextWork())) : end;
     if (!inTime) WakeEvents::giveAllTheirTurn();
     WakeEvents::wakeThoseDue();
     if (!inTime) break;
@@ -192,7 +198,7 @@ void letTimePass(std::uint32_t milliseconds) {
   std::this_thread::yield();  // the caller may be waiting for a thread that follows no clock
 }
 
-StoppedClock::StoppedClock() { stoppedAt = clockMicroseconds(); }
+StoppedClock::StoppedClock() { stoppedAt = wholeMilliseconds(clockMicroseconds()); }
 
 StoppedClock::~StoppedClock() {
   ahead = stoppedAt - machineMicroseconds();  // goes on from where it stands

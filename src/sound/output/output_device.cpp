@@ -18,7 +18,7 @@ namespace {
 
 using Keep = PlayableFormats::Keep;
 
-constexpr std::uint32_t forever = platform::WakeEvent::forever;
+constexpr std::uint32_t untilSignalled = platform::WakeEvent::untilSignalled;
 constexpr double second = 1'000'000;  // in microseconds
 constexpr std::uint16_t volumeSteps = 256;
 
@@ -93,7 +93,8 @@ std::int32_t OutputDevice::prepare(std::uint32_t) {
   widened_.resize(blockBytes());
   const auto feedUntilStopped = [this](WorkerThread::Direction& direction) {
     platform::raiseThreadPriority();
-    for (std::uint32_t wait = forever; direction.wait(wait), !direction.stopping();) wait = feed();
+    for (std::uint32_t wait = untilSignalled; direction.wait(wait), !direction.stopping();)
+      wait = feed();
   };
   // Commands that are given at the same moment are heard together.
   if (feeder_.start(feedUntilStopped, platform::ClockFollower::Turn::last) != noError)
@@ -128,7 +129,7 @@ void OutputDevice::play() {
 std::uint32_t OutputDevice::feed() {
   const SoundLock lock;
   if (playsOut_ && !playOut()) return stream_->millisecondsToWait();
-  if (!playing_) return forever;
+  if (!playing_) return untilSignalled;
   if (!stream_) {
     if (presentTime() >= silentUntil_) stream_ = openStream();
     if (!stream_) return playIntoNothing();
@@ -149,7 +150,7 @@ std::uint32_t OutputDevice::feed() {
     tellClock(0);
   }
   playsOut_ = !playing_;
-  return playsOut_ && playOut() ? forever : stream_->millisecondsToWait();
+  return playsOut_ && playOut() ? untilSignalled : stream_->millisecondsToWait();
 }
 
 /// While the process or the sound card stood still, a movie's picture has gone on with the clock.
@@ -201,7 +202,8 @@ std::uint32_t OutputDevice::playIntoNothing() {
   const double now = presentTime();
   if (now > silentUntil_ + durationOf(widened_)) silentUntil_ = now;  // more than a block late
   while (playing_ && silentUntil_ <= now) silentUntil_ += durationOf(pull());
-  return playing_ ? static_cast<std::uint32_t>(std::ceil((silentUntil_ - now) / 1000)) : forever;
+  return playing_ ? static_cast<std::uint32_t>(std::ceil((silentUntil_ - now) / 1000))
+                  : untilSignalled;
 }
 
 /// True when no stream is left.

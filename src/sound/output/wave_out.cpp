@@ -72,7 +72,7 @@ class WaveOutStream final : public OutputStream {
   }
 
   bool playOut() override { return queuedBuffers() == 0; }
-  std::uint32_t millisecondsToWait() override { return WakeEvent::forever; }
+  std::uint32_t millisecondsToWait() override { return WakeEvent::untilSignalled; }
 
   void setVolume(std::uint32_t volume) override {
     waveOutSetVolume(stream_, waveVolume(volume & 0xFFFF) << 16 | waveVolume(volume >> 16));

@@ -105,6 +105,24 @@ TEST(Timers, NeverRunEarlyAndLeaveTimeForServiceTasks) {
   EXPECT_EQ(served, 1);
 }
 
+TEST(Timers, AMillisecondIsAWholeOneWheneverItBegins) {
+  static std::uint64_t ranAt;
+  static std::binary_semaphore ran{0};
+  TimerTask task = {.procedure = [](TimerTask*) {
+    ranAt = platform::clockMicroseconds();
+    ran.release();
+  }};
+  for (int round = 0; round < 20; ++round) {
+    round % 2 ? InstallDriftFreeTimerTask(&task) : InstallTimerTask(&task);
+    std::uint64_t start;
+    do start = platform::clockMicroseconds();
+    while (start % 1000 < 900);
+    PrimeTimerTask(&task, 1);
+    ran.acquire();
+    EXPECT_GE(ranAt - start, 1000);
+  }
+}
+
 TEST(Timers, RemovingTellsWhatWasStillToGo) {
   const platform::StoppedClock clock;
   TimerTask task = {.procedure = [](TimerTask*) { ADD_FAILURE() << "ran all the same"; }};

@@ -152,7 +152,7 @@ std::optional<MSG> takeTimer(const MessageFilter& filter, bool remove) {
 std::uint32_t timeToNextTimer(const MessageFilter& filter) {
   const auto lock = lockGdi();
   const std::uint64_t now = clockMilliseconds();
-  std::uint64_t time = WakeEvent::forever;
+  std::uint64_t time = WakeEvent::untilSignalled;
   for (const Timer& each : ownQueue()->timers)
     if (filter.takes(each.window, WM_TIMER)) time = std::min(time, std::max(each.due, now) - now);
   return static_cast<std::uint32_t>(time);
@@ -163,7 +163,7 @@ void waitForChange(const MessageFilter& filter) {
   constexpr std::uint32_t scriptPause = 10;
   const std::uint32_t time = timeToNextTimer(filter);
   if (hasInputScript()) return sleepOnClock(std::min(time, scriptPause));
-  if (clockIsStopped() && time != WakeEvent::forever) return sleepOnClock(time);
+  if (clockIsStopped() && time != WakeEvent::untilSignalled) return sleepOnClock(time);
   runSleep([time] { ownQueue()->wake.wait(time); });
 }
 
