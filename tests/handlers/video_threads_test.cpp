@@ -989,6 +989,41 @@ TEST_F(Shown, APictureHoldsTheFrameOfItsTime) {
   }
 }
 
+TEST_F(Shown, APictureShowsAMattedTrackAsItLies) {
+  const Track track = Film(runLength).addTo(movie);
+  const ImageWorld matte(8, width, height);  // white, with a black upper half
+  std::fill_n(matte.bytes().begin(), matte.bytes().size() / 2, 255);
+  TrackSetMatte(track, matte.handle());
+  const auto place = [](int a, int b, int c, int d, int h, int v) {
+    return TransformMatrix{{{a * fixedOne, b * fixedOne, 0},
+                            {c * fixedOne, d * fixedOne, 0},
+                            {h * fixedOne, v * fixedOne, fractionOne}}};
+  };
+  for (const TransformMatrix& matrix :
+       {place(1, 0, 0, 1, 3, 2), place(2, 0, 0, 2, 0, 0), place(-1, 0, 0, 1, width, 0),
+        place(1, 0, 0, -1, 0, height), place(0, 1, -1, 0, height, 0)}) {
+    TrackSetMatrix(track, &matrix);
+    for (const int frame : {keyEvery, keyEvery + 3}) {
+      std::ranges::fill(world.bytes(), 0xFF);
+      goTo(frame * frameDuration);
+      MovieUpdateDisplay(movie);
+      TaskMovies(movie, 0);
+      const TestImage shown = world.image();
+      RecordedPicture** const recorded = MovieGetPictureAtTime(movie, frame * frameDuration);
+      ASSERT_NE(recorded, nullptr) << TakeMovieError();
+      Rectangle box;
+      MovieGetBox(movie, &box);
+      std::ranges::fill(world.bytes(), 0xFF);
+      SetCurrentPortAndDevice(world.port, nullptr);
+      PlayPictureInRect(recorded, &box);
+      DisposePicture(recorded);
+      EXPECT_TRUE(world.image() == shown)
+          << frame << ' ' << matrix.m[0][0] << ' ' << matrix.m[1][1];
+    }
+  }
+  TrackSetMatte(track, nullptr);
+}
+
 TEST_F(Shown, APictureHoldsWhatAnEffectDraws) {
   const TimedEffect codec;
   addTimedEffect(movie);

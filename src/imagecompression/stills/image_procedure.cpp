@@ -130,23 +130,14 @@ ErrorCode drawAsUncompressedImage(ImageDrawing drawing) {
   TransformMatrix matrix = identityMatrix;
   offsetMatrix(&matrix, toFixed(bounds.left), toFixed(bounds.top));
   MultiplyMatrices(&drawing.matrix, &matrix);
-  return drawCompressed({drawing.port,
-                         &image,
-                         offset(drawing.source, -bounds.left, -bounds.top),
-                         matrix,
-                         drawing.mode,
-                         drawing.accuracy,
-                         drawing.mask,
-                         nullptr,
-                         {},
-                         drawing.bits,
-                         drawing.bitsArePorts},
+  return drawCompressed({drawing.port, &image, offset(drawing.source, -bounds.left, -bounds.top),
+                         matrix, drawing.mode, drawing.accuracy, drawing.mask, drawing.matte,
+                         drawing.matteRect, drawing.bits, drawing.bitsArePorts},
                         image);
 }
 
 ErrorCode drawPixels(const ImageDrawing& drawing) {
-  if (!drawing.isSimple() && !drawing.matte && drawing.port.isColor())
-    return drawAsUncompressedImage(drawing);
+  if (!drawing.isSimple() && drawing.port.isColor()) return drawAsUncompressedImage(drawing);
   const Rectangle to = drawing.destination();
   const auto shown = drawing.matte ? regionOfMatte(drawing.matte, drawing.matteRect,
                                                    drawing.matteRect, to, drawing.mask)
