@@ -94,11 +94,11 @@ bool isActiveInSpan(TrackRecord& track, std::uint16_t usage, TimeValue time, Tim
                      [](const EditEntry& edit) { return !isEmpty(edit); });
 }
 
-/// Adds what a track draws of its region: a turned image leaves out some pixels at its edges.
-void addDrawnPixels(ScanRegion** drawn, const TrackRecord& track, ScanRegion** region,
-                    const TransformMatrix& matrix) {
+/// What a track draws of its region: a turned image leaves out some pixels at its edges.
+Region drawnPixels(const TrackRecord& track, Region region, const TransformMatrix& matrix) {
   const int kind = ClassifyMatrix(&matrix);
-  if (kind < linearKind || !hasArea(region)) return UnionRegions(drawn, region, drawn);
+  Region drawn = Region::empty();
+  if (kind < linearKind || !hasArea(region) || !drawn) return region;
   const Rectangle image = {0, 0, fixedToShortRounded(track.header.height),
                            fixedToShortRounded(track.header.width)};
   const Rectangle part = boxOf(region);
@@ -107,6 +107,7 @@ void addDrawnPixels(ScanRegion** drawn, const TrackRecord& track, ScanRegion** r
     IntersectRegions(each.get(), region, each.get());
     UnionRegions(drawn, each.get(), drawn);
   }
+  return hasArea(drawn) ? std::move(drawn) : std::move(region);  // without memory
 }
 
 struct Question {
@@ -204,9 +205,10 @@ class DisplayLayout {
     const TrackDisplay& display = track.display;
     SubtractRegions(region, covered_, region);
     IntersectRegions(region, wholeArea_, region);
+    region = drawnPixels(track, std::move(region), matrix);
     if (!display.opaque && hasArea(region) && !composed_) composed_ = Region::empty();
     if (display.opaque && !display.seeThrough && !display.own.port)
-      addDrawnPixels(covered_, track, region, matrix);
+      UnionRegions(covered_, region, covered_);
     UnionRegions(shown_, region, shown_);
     return region;
   }

@@ -116,44 +116,12 @@ Region without(ScanRegion** region, ScanRegion** part) {
   return rest;
 }
 
-/// What the tracks are sure to cover. A turned one that is drawn anew may miss pixels of its edge.
-Region surelyCovered(const MovieRecord& movie) {
-  Region covered = Region::copyOf(movie.display.visible);
-  for (const Track each : movie.display.drawingList) {
-    const TrackDisplay& track = (*each)->display;
-    if (!track.resendMatrix || ClassifyMatrix(&track.fullMatrix) < linearKind) continue;
-    const Region inside = Region::copyOf(track.region);
-    if (!covered || !inside) continue;
-    InsetRegion(inside, 1, 1);
-    SubtractRegions(covered, without(track.region, inside), covered);
-  }
-  return covered;
-}
-
 /// A late frame of a track that shows nothing more would appear on what has been erased.
 void takeBackFramesFor(const DrawingPort& port, const Rectangle& area) {
   if (!isOnScreen(&port.bitmap)) return;
   const Rectangle& bounds = pixelsOf(port)->bounds;
   const Rectangle onScreen = offset(area, -bounds.left, -bounds.top);
   NotifyScreenWatches(&onScreen);
-}
-
-ErrorCode redrawChanges(MovieRecord& movie) {
-  MovieDisplay& display = movie.display;
-  display.redraw = false;
-  const Region old(std::exchange(display.pendingUpdate, nullptr));
-  if (!old || !movie.port || display.capturing) return noError;
-  const CurrentPortScope scope;
-  SetCurrentPortAndDevice(movie.port, movie.device);
-  ErrorCode error = noError;
-  if (const Region left = without(old, surelyCovered(movie)); hasArea(left)) {
-    takeBackFramesFor(*movie.port, boxOf(left));
-    error = eraseForMovie(movie, left, Region::of(boxOf(left)));
-  }
-  if (const Region gained = display.uncover ? without(display.visible, old) : Region();
-      hasArea(gained))
-    keepFirst(error, display.uncover(movie.self, gained, display.changeReference));
-  return error;
 }
 
 ErrorCode redrawRegion(MovieRecord& movie, ScanRegion** given) {
@@ -174,6 +142,32 @@ ErrorCode redrawRegion(MovieRecord& movie, ScanRegion** given) {
     tellHandler(track.handler(), MediaHandlerInvalidate, region);
   });
   return noError;
+}
+
+/// What is erased for one movie may be another's by now, which has had its turn already.
+void letOthersRedraw(const MovieRecord& movie, ScanRegion** erased) {
+  for (const MovieTableEntry& entry : std::vector(movieGlobals()->movies))
+    if (MovieRecord& other = **entry.movie; &other != &movie && other.port == movie.port)
+      redrawRegion(other, erased);
+}
+
+ErrorCode redrawChanges(MovieRecord& movie) {
+  MovieDisplay& display = movie.display;
+  display.redraw = false;
+  const Region old(std::exchange(display.pendingUpdate, nullptr));
+  if (!old || !movie.port || display.capturing) return noError;
+  const CurrentPortScope scope;
+  SetCurrentPortAndDevice(movie.port, movie.device);
+  ErrorCode error = noError;
+  if (const Region left = without(old, display.visible); hasArea(left)) {
+    takeBackFramesFor(*movie.port, boxOf(left));
+    error = eraseForMovie(movie, left, Region::of(boxOf(left)));
+    letOthersRedraw(movie, left);
+  }
+  if (const Region gained = display.uncover ? without(display.visible, old) : Region();
+      hasArea(gained))
+    keepFirst(error, display.uncover(movie.self, gained, display.changeReference));
+  return error;
 }
 
 // ---- The client's procedures -------------------------------------------------------------------

@@ -34,10 +34,21 @@ class PosterTracksScope {
   const std::uint16_t usage_;
 };
 
+/// A poster or a picture shows any time of the movie, also one that its play segment leaves out.
+template <typename Ask>
+Region regardlessOfSegment(MovieRecord& movie, Ask ask) {
+  const PlaySegment segment = std::exchange(movie.segment, {});
+  Region region(ask());
+  movie.segment = segment;
+  return region;
+}
+
 void getPosterBox(MovieRecord& movie, Rectangle* out) {
   if (movie.display.posterBoxGiven) return giveOut(out, movie.display.posterBox);
   const PosterTracksScope poster(movie);
-  giveOut(out, boxOf(Region(MovieGetSegmentDisplayRegion(movie.self, movie.header.posterTime, 0))));
+  giveOut(out, boxOf(regardlessOfSegment(movie, [&] {
+            return MovieGetSegmentDisplayRegion(movie.self, movie.header.posterTime, 0);
+          })));
 }
 
 ErrorCode setPosterBox(MovieRecord& movie, const Rectangle* box) {
@@ -81,15 +92,6 @@ void showPoster(MovieRecord& movie) {
 }
 
 // ---- Pictures ----------------------------------------------------------------------------------
-
-/// A picture shows any time of the movie, also one that its play segment leaves out.
-template <typename Ask>
-Region regardlessOfSegment(MovieRecord& movie, Ask ask) {
-  const PlaySegment segment = std::exchange(movie.segment, {});
-  Region region(ask());
-  movie.segment = segment;
-  return region;
-}
 
 void closePort(MoviePictureCapture& capture) {
   ReleaseColorDrawingPort(&capture.port);

@@ -307,6 +307,102 @@ TEST_F(Display, BehindATurnedTrackTheNextOneShowsUpToItsEdges) {
   }
 }
 
+TEST_F(Display, AroundATurnedTrackNothingStaysOfTheOneBehind) {
+  for (DrawingPort* port : {world, &screen})
+    for (const int angle : {10, 30, 45, 100, 200}) {
+      SCOPED_TRACE(testing::Message() << (port == world ? "offscreen at " : "on the screen at ")
+                                      << angle << " degrees");
+      use(port);
+      const MemoryMovie video(newMovieActive);
+      const Track behind = addVideoTrack(
+          video, {.frames = 1, .frameDuration = 300, .width = 12, .height = 12, .blue = 255});
+      const Track turned = addVideoTrack(video, {.frames = 1, .frameDuration = 600, .blue = 255});
+      TrackSetLayer(turned, -1);
+      TransformMatrix matrix = identityMatrix;
+      OffsetMatrix(&matrix, 2 * fixedOne, 3 * fixedOne);
+      RotateMatrixAbout(&matrix, angle * fixedOne, 6 * fixedOne, 6 * fixedOne);
+      TrackSetMatrix(turned, &matrix);
+      const auto expectNothingLeft = [&](const char* when) {
+        const auto lines = [&] {
+          TaskMovies(video, 0);
+          std::string all;
+          for (std::int16_t v = 0; v < bounds.bottom; ++v) all += line(v) + '\n';
+          return all;
+        };
+        const std::string shown = lines();
+        EraseRectangle(&bounds);
+        MovieUpdateDisplay(video);
+        EXPECT_EQ(shown, lines()) << when;
+      };
+      expectNothingLeft("at first");
+      matrix = identityMatrix;
+      OffsetMatrix(&matrix, 6 * fixedOne, 0);
+      TrackSetMatrix(behind, &matrix);
+      expectNothingLeft("moved");
+      TrackSetEnabled(behind, false);
+      expectNothingLeft("hidden");
+      TrackSetMatrix(behind, &identityMatrix);
+      TrackSetEnabled(behind, true);
+      expectNothingLeft("shown again");
+      MovieSetTimeValue(video, 400);
+      expectNothingLeft("at its end");
+    }
+}
+
+TEST_F(Display, WhatOneMovieErasesAnotherDrawsAgain) {
+  const MemoryMovie first(newMovieActive), second(newMovieActive);
+  for (const Movie each : {Movie(first), Movie(second)})
+    addVideoTrack(each, {.frames = 1, .width = 12, .blue = 255});
+  constexpr Rectangle upper{0, 0, 6, 12}, lower{6, 0, 12, 12};
+  for (DrawingPort* port : {world, &screen}) {
+    use(port);
+    for (const Movie each : {Movie(first), Movie(second)})
+      MovieSetPortAndDevice(each, nullptr, nullptr);
+    for (const bool changed : {false, true, false}) {
+      MovieSetBox(first, changed ? &lower : &upper);
+      MovieSetBox(second, changed ? &upper : &lower);
+      for (int turn = 0; turn < 2; ++turn) TaskMovies(nullptr, 0);
+      for (std::int16_t v = 0; v < bounds.bottom; ++v) EXPECT_EQ(line(v), "bbbbbbbbbbbb") << v;
+    }
+  }
+}
+
+TEST_F(Display, ATurnedTrackUnderABlendedOneErasesNothingAroundIt) {
+  use(&screen);
+  const MemoryMovie video(newMovieActive);
+  const Track turned = addVideoTrack(video, {.frames = 1, .blue = 255});
+  const Track blended = addVideoTrack(video, {.frames = 1, .width = 2, .height = 2});
+  TrackSetLayer(blended, -1);
+  MediaHandlerSetGraphicsMode(TrackGetMediaHandler(blended), addMaxMode, nullptr);
+  TransformMatrix matrix = identityMatrix;
+  OffsetMatrix(&matrix, 5 * fixedOne, 5 * fixedOne);
+  TrackSetMatrix(blended, &matrix);
+  for (const int angle : {10, 30, 45, 100, 200}) {
+    matrix = identityMatrix;
+    OffsetMatrix(&matrix, 2 * fixedOne, 3 * fixedOne);
+    RotateMatrixAbout(&matrix, angle * fixedOne, 6 * fixedOne, 6 * fixedOne);
+    TrackSetMatrix(turned, &matrix);
+    TaskMovies(video, 0);
+    SetBackgroundRGB(&red);  // the client's own drawing
+    EraseRectangle(&bounds);
+    MovieUpdateDisplay(video);
+    TaskMovies(video, 0);
+    for (std::int16_t v = 0; v < bounds.bottom; ++v)
+      EXPECT_EQ(line(v).find('.'), std::string::npos) << line(v) << " at " << angle;
+  }
+}
+
+TEST_F(Display, ThePosterHasItsBoxAlsoOutsideThePlaySegment) {
+  const MemoryMovie video(newMovieActive);
+  const Track track = addVideoTrack(video);
+  TrackInsertMedia(track, atEndOfTrack, 0, 300, 2 * fixedOne);
+  MovieSetPosterTime(video, 650);
+  MovieSetPlaySegment(video, 0, 300);
+  Rectangle found;
+  MovieGetPosterBox(video, &found);
+  EXPECT_EQ(found.right, 8);
+}
+
 TEST_F(Display, OnTwoScreensTheDeeperOneUnderTheMovieCounts) {
   DrawingPort* shallow = nullptr;
   constexpr Rectangle toTheLeft{0, -100, 100, 0};
