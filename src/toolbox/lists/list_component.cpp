@@ -175,6 +175,7 @@ class ListComponent {
     }
     if (m.number == WM_COMMAND && (code == LBN_SELCHANGE || code == LBN_DBLCLK)) {
       readSelection();
+      if (columnCount() > 1) redrawChild(box_);  // it has drawn before the cells changed
       notifyOfClick(code == LBN_DBLCLK);
     }
     passOnChildCreation(m);
@@ -187,21 +188,12 @@ class ListComponent {
       rows.resize(send(LB_GETSELCOUNT));
       send(LB_GETSELITEMS, std::ssize(rows), toWord(rows.data()));
     }
-    const int column = selectsSeveral_ ? Cells(list_).first().h : columnUnderMouse(rows[0]);
     const Cells cells(list_);
+    ListCell before = cells.first();  // keys stay in the column
+    ListGetSelectedCell(1, &before, list_);
     for (std::uint16_t& entry : cells.entries()) entry &= ~cellIsSelected;
-    for (const int row : rows) cells.select(cellAt(row, column), true);
-    (*list_)->lastClick = cellAt(rows.empty() ? -1 : rows.back(), std::max(column, 0));
-  }
-
-  /// -1 when the mouse is on none of several.
-  int columnUnderMouse(int row) const {
-    if (columnCount() < 2) return 0;
-    const WindowPortScope port((*list_)->window);
-    const PointVH mouse = mouseInPort();
-    for (int column = 0; column < columnCount(); ++column)
-      if (isInside(mouse, rectangleOfCell(cellAt(row, column)))) return column;
-    return -1;
+    for (const int row : rows) cells.select(cellAt(row, before.h), true);
+    (*list_)->lastClick = cellAt(rows.empty() ? -1 : rows.back(), before.h);
   }
 
   Rectangle rectangleOfCell(ListCell cell) const {
@@ -246,7 +238,7 @@ class ListComponent {
       std::int16_t dataOffset = 0, length = 0;
       ListFindCell(&dataOffset, &length, cell, list_);
       if (length <= 0) continue;
-      Rectangle area = rectangleOfCell(cell);
+      Rectangle area = offset(rectangleOfCell(cell), (*list_)->window->portRect.left, 0);
       area.top = box.top + row.rcItem.top;
       area.bottom = box.top + row.rcItem.bottom;
       const ClipScope clip;
@@ -286,7 +278,7 @@ class ListComponent {
     SetKeyboardState(keys);
   }
 
-  /// With several columns, the box never sees a click on a row.
+  /// With several columns, the box never sees a click on a row. It is told, for its arrow keys.
   Answer clickCell(const ChildMessage& m) {
     const POINT point = unpackPoint(m.lParam);
     int row = send(LB_GETTOPINDEX);
@@ -296,13 +288,15 @@ class ListComponent {
         cellAt(row, (point.x - areaOf(row).left) / std::max<int>((*list_)->cellSize.h, 1));
     if (Cells(list_).length(cell) == 0) return 0;
 
+    SetFocus(m.window);
+    if (!IsWindow(m.window)) return 0;
     ListCell before = Cells(list_).first();
-    const bool hadOne = ListGetSelectedCell(1, &before, list_);
+    ListGetSelectedCell(1, &before, list_);
     Cells(list_).select(before, false);
     Cells(list_).select(cell, true);
     (*list_)->lastClick = cell;
-    if (hadOne && before.v != row) redrawRow(before.v, list_);
-    redrawRow(cell.v, list_);
+    if (selectsSeveral_) send(LB_SETSEL, false, -1);
+    showSelection(true, cell, list_);
     notifyOfClick(m.number == WM_LBUTTONDBLCLK);
     return 0;
   }

@@ -291,7 +291,7 @@ void listScrollToSelection(ListHandle list) {
   ListCell cell = Cells(list).first();
   if (!listGetSelectedCell(1, &cell, list)) return;
   const auto showsWhole = [](int at, int first, int room, int size) {
-    return at >= first && at < first + std::max((room - listEdges) / size, 1);
+    return at >= first && at < first + std::max((room - listEdges) / std::max(size, 1), 1);
   };
   const Rectangle visible = visibleCellsOf(list), view = (*list)->view;
   const PointVH size = (*list)->cellSize;

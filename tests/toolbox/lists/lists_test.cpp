@@ -187,6 +187,10 @@ TEST_F(Lists, BringTheSelectionWhollyIntoView) {
     SendMessageA(box, LB_GETITEMRECT, row, toWord(&area));
     EXPECT_TRUE(area.top >= 0 && area.bottom <= client.bottom) << row;
   }
+  make({0, 0, 30, 1}, true, textCells, {-1, -1});
+  ListSelectCell(true, {20, 0}, list);
+  ListScrollToSelection(list);
+  EXPECT_LE(askBox(LB_GETTOPINDEX), 20);
 }
 
 TEST_F(Lists, ScrollSidewaysToColumnsThatDontFit) {
@@ -254,6 +258,21 @@ TEST_F(Lists, WithColumnsSelectSingleCells) {
   user.key(VK_END);
   user.finish();
   EXPECT_EQ(selection(), std::vector{290});
+}
+
+TEST_F(Lists, WithColumnsTakeTheArrowKeysOnceTheyAreClicked) {
+  for (const std::uint8_t flags : {std::uint8_t{0}, listSelection::onlyOne}) {
+    SCOPED_TRACE(int{flags});
+    makeFilled(30, 3);
+    (*list)->selectionFlags = flags;
+    const OwnedInstance onTop(OpenFirstMatchingInstance(listComponentType, listComponentType));
+    ListViewCreate(onTop, list);
+    user.click(line(3, 110)).key(VK_DOWN);
+    user.finish();
+    EXPECT_EQ(selection(), std::vector{41});
+    EXPECT_EQ(sheet.pixel(138, 104), sheet.shown(COLOR_HIGHLIGHT));
+    EXPECT_EQ(sheet.pixel(138, 86), 0xFFFFFFu);
+  }
 }
 
 TEST_F(Lists, AViewThatIsMadeLaterKnowsTheSelectionFlags) {
