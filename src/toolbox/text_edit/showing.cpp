@@ -133,12 +133,17 @@ void scroll(const OpenText& edit, int dh, int dv) {
   dv = std::clamp(dv, std::min(-farthest - text.top, 0), std::max(farthest - text.bottom, 0));
   const WorkRegion uncovered, clip;
   if ((dh == 0 && dv == 0) || !uncovered || !clip) return;
+  const bool hasOutline = !edit->active;  // which follows the view's edges: it can't move along
+  if (hasOutline) toggleHighlight(edit);
   edit->destination = offset(edit->destination, dh, dv);
   edit->caret = offset(edit->caret, dh, dv);
   ScrollRectangle(&edit->view, in16Bits(dh), in16Bits(dv), uncovered);
   GetPortClipRegion(clip);
   SetPortClipRegion(uncovered);
   redrawArea(edit, Rectangle((*uncovered)->box));
+  SubtractRegions(clip, uncovered, uncovered);
+  SetPortClipRegion(uncovered);
+  if (hasOutline) toggleHighlight(edit);
   SetPortClipRegion(clip);
 }
 

@@ -372,6 +372,19 @@ TEST_P(PlainAndStyled, TheCaretIsInSightAtTheTextsEnd) {
     }
 }
 
+TEST(TextEdit, TheOutlineOfAnInactiveSelectionKeepsToTheViewWhenItScrolls) {
+  const Editor edit(false, "a line that is wider than its view\rand another one\rmore");
+  edit->view.right = 60;
+  TextEditFeatureFlag(outlineFeature, setFeature, edit);
+  TextEditSetSelection(3, 45, edit);
+  edit.freshPixels();
+  for (const auto& [dh, dv] : {std::pair{-30, 0}, {10, -5}, {0, 5}, {-40, -8}, {60, 8}}) {
+    TextEditPinnedScroll(static_cast<std::int16_t>(dh), static_cast<std::int16_t>(dv), edit);
+    const std::string scrolled = edit.pixels();
+    EXPECT_TRUE(scrolled == edit.freshPixels()) << dh << ", " << dv;
+  }
+}
+
 TEST(TextEdit, ShowsCaretHighlightAndOutlineOnlyWhenItShould) {
   const platform::StoppedClock clock;
   const Editor edit(false, "1\r2\r3\r4\r5\r6\rsome text");
