@@ -152,18 +152,19 @@ void ScaledFont::forgetGlyphs() {
 
 /// The outline of a character that has one. Both kinds of edges share the one made for one-bit
 /// pictures, and so the widths.
-FT_GlyphSlot ScaledFont::load(char32_t character) {
+FT_GlyphSlot ScaledFont::load(char32_t character, bool withOwnHints) {
   if (character == '\t') character = ' ';
   if (!face_) complain(file_);
   if (!face_ || character < 32) return nullptr;
-  const FT_Int32 flags = FT_LOAD_TARGET_MONO | (hasOwnHints_ ? 0 : FT_LOAD_FORCE_AUTOHINT);
+  const FT_Int32 flags = FT_LOAD_TARGET_MONO | (withOwnHints ? 0 : FT_LOAD_FORCE_AUTOHINT);
   return FT_Load_Char(face_, character, flags) == 0 ? face_->glyph : nullptr;
 }
 
 int ScaledFont::advance(char32_t character) {
   const auto [place, isNew] = advances_.try_emplace(character);
   if (!isNew) return place->second;
-  if (const FT_GlyphSlot slot = load(character))  // FreeType's own hints widen small text
+  if (const FT_GlyphSlot slot =
+          load(character, hasOwnHints_))  // FreeType's own hints widen small text
     place->second = static_cast<int>(hasOwnHints_ ? (slot->advance.x + 32) >> 6
                                                   : (slot->linearHoriAdvance + 0x8000) >> 16);
   return place->second;
@@ -173,7 +174,9 @@ const Glyph& ScaledFont::glyph(char32_t character) {
   if (const auto known = glyphs_.find(character); known != glyphs_.end()) return known->second;
   if (picturesSize > mostPictures) forgetGlyphs();
   Glyph& glyph = glyphs_[character];
-  const FT_GlyphSlot slot = load(character);
+  constexpr char32_t cent = 0xA2;  // the italic faces' own hints make a blot of it
+  const bool isSpoilt = character == cent && face_ && face_->style_flags & FT_STYLE_FLAG_ITALIC;
+  const FT_GlyphSlot slot = load(character, hasOwnHints_ && !isSpoilt);
   if (!slot) return glyph;
   if (FT_Render_Glyph(slot, smooth_ ? FT_RENDER_MODE_NORMAL : FT_RENDER_MODE_MONO) != 0)
     return glyph;

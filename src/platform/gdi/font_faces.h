@@ -47,7 +47,7 @@ class ScaledFont {
 
  private:
   void measure(int width, int height);
-  FT_GlyphSlot load(char32_t character);
+  FT_GlyphSlot load(char32_t character, bool withOwnHints);
   void forgetGlyphs();
 
   const char* file_;

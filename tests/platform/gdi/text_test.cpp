@@ -102,6 +102,21 @@ TEST_F(Text, OpaqueTextFillsExactlyWhatWasMeasured) {
       }
 }
 
+TEST_F(Text, ACentSignIsNoBlotInItalics) {
+  const auto inkOf = [this](const char* letter) {
+    clear();
+    TextOutA(context, 20, 12, letter, 1);
+    return width * height - std::count(pixels, pixels + width * height, 0xFFFFFFu);
+  };
+  for (const char* face : {"System", "MS Sans Serif", "Liberation Serif", "Liberation Mono"})
+    for (const int size : {-9, -12, -16, -32}) {
+      LOGFONTA font = fontOf(face, size);
+      font.lfItalic = 1;
+      choose(font);
+      EXPECT_LT(2 * inkOf("\xA2"), 5 * inkOf("c")) << face << size;
+    }
+}
+
 TEST_F(Text, TheTransformScalesPlaceAndSize) {
   choose(fontOf("Liberation Sans", -12));
   SetBkMode(context, OPAQUE);
