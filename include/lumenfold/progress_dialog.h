@@ -26,7 +26,8 @@ inline constexpr ComponentRequest<2, std::int32_t(ProgressProc* out)>
 
 /// The dialog shows at the first update.
 inline constexpr ComponentRequest<3, std::int32_t()> StdProgressOpenDialog;
-/// Draws at once, and dispatches the messages that wait. The fraction is held within 0 and 1.
+/// Draws at once, and dispatches the messages that wait: a click into one of the client's modeless
+/// dialogs calls its filter meanwhile. The fraction is held within 0 and 1.
 inline constexpr ComponentRequest<4, std::int32_t(FixedPoint fraction, std::uint8_t* cancelled)>
     StdProgressUpdate;
 inline constexpr ComponentRequest<5, std::int32_t()> StdProgressCloseDialog;

@@ -219,16 +219,23 @@ class ProgressComponent {
   bool userStops() {
     constexpr int mostMessages = 100, firstWithCancelKeys = 0x0700;
     for (int turn = 0; turn < mostMessages && dialog_ && !cancelled_; ++turn) {
-      const bool waits = messageWaits();
+      if (!messageWaits() && !eventWaits()) break;
       if (GetSystemVersionGlobal() >= firstWithCancelKeys && EventCheckUserCancel(nullptr)) {
         flashStopButton();
         return true;
       }
-      if (!waits && turn > 0) break;
       ToolboxEvent event;
-      EventGetNext(eventMask::mouseDown, &event);
+      if (messageWaits() || EventAvailable(eventMask::mouseDown, &event))
+        EventGetNext(eventMask::mouseDown, &event);  // would sleep without any
     }
     return cancelled_;
+  }
+
+  /// A click, or a key that cancels.
+  static bool eventWaits() {
+    ToolboxEvent event;
+    return EventAvailable(eventMask::mouseDown, &event) ||
+           (EventAvailable(eventMask::keyDown, &event) && EventIsCancel(&event));
   }
 
   void flashStopButton() {

@@ -53,6 +53,14 @@ TEST_F(Progress, ShowsAtTheFirstUpdateAndFillsItsBar) {
   EXPECT_EQ(CurrentResourceFileRef(), file);
 }
 
+TEST_F(Progress, TakesNoTimeWhenNothingWaits) {
+  StdProgressOpenDialog(progress);
+  update(0);
+  const std::uint32_t start = platform::timeGetTime();
+  for (int step = 0; step < 100; ++step) update(step * fixedOne / 100);
+  EXPECT_LT(platform::timeGetTime() - start, 300u);
+}
+
 TEST_F(Progress, StandsAThirdDownTheScreenOrAWindow) {
   const auto corner = [&] {
     StdProgressOpenDialog(progress);  // the one before goes
