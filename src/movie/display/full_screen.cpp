@@ -6,6 +6,7 @@
 #include <lumenfold/globals.h>
 #include <lumenfold/menus.h>
 #include <lumenfold/movie_presentation.h>
+#include <lumenfold/pixel_maps.h>
 #include <lumenfold/shapes.h>
 #include <lumenfold/system_services.h>
 
@@ -32,12 +33,14 @@ struct FullScreenState {
   std::optional<std::int16_t> menuBarHeight;
   bool cursorHidden = false, taskBarHidden = false;
   ToolboxWindow* window = nullptr;
+  PixelPattern** ground = nullptr;  // the window's
 
   ~FullScreenState() {
     if (mode) setFullScreenMode(&mode->width, &mode->height, &mode->format);
     if (menuBarHeight) SetMenuBarHeightGlobal(*menuBarHeight);
     if (cursorHidden) ShowMouseCursor();
     if (window) DestroyNativeWindow(window);
+    if (ground) DisposePixelPattern(ground);
     RedrawMenuBar();
     if (taskBarHidden) ShowTaskBar(true);
   }
@@ -57,7 +60,8 @@ FullScreenState::Mode changeSize(std::int32_t width, std::int32_t height) {
   return before;
 }
 
-ToolboxWindow* coverWithWindow(const Rectangle bounds, const RGBTriple* color) {
+/// Its ground is a pattern, for copies take the port's plain colours on.
+ToolboxWindow* coverWithWindow(const Rectangle bounds, PixelPattern** ground) {
   const CurrentPortScope scope;
   const std::int16_t savedWord = GetFullScreenSavedWordGlobal();
   SetFullScreenSavedWordGlobal(0);
@@ -69,8 +73,10 @@ ToolboxWindow* coverWithWindow(const Rectangle bounds, const RGBTriple* color) {
   SizeWindowRecord(window, static_cast<std::int16_t>(widthOf(bounds)),
                    static_cast<std::int16_t>(heightOf(bounds)), false);
   SetCurrentPort(window);
-  if (color) SetForegroundRGB(color);
-  PaintRectangle(&window->portRect);
+  constexpr RGBTriple white{0xFFFF, 0xFFFF, 0xFFFF};
+  SetBackgroundRGB(&white);
+  SetBackPixelPattern(ground);
+  EraseRectangle(&window->portRect);
   return window;
 }
 
@@ -97,7 +103,11 @@ ErrorCode begin(FullScreenState** out, GraphicsDevice** device, std::int16_t* wi
   state->taskBarHidden = TaskBarPresent();
   if (state->taskBarHidden) ShowTaskBar(false);
   if (window) {
-    *window = state->window = coverWithWindow(screen, color);
+    constexpr RGBTriple black{};
+    state->ground = NewPixelPattern();
+    if (!state->ground) return memoryFullError;
+    MakeRGBPattern(state->ground, color ? color : &black);
+    *window = state->window = coverWithWindow(screen, state->ground);
     if (!*window) return memoryFullError;
   }
   *out = state.release();

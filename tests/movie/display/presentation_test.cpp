@@ -1,8 +1,12 @@
 #include <gtest/gtest.h>
+#include <lumenfold/colors.h>
 #include <lumenfold/globals.h>
 #include <lumenfold/media_handlers.h>
 #include <lumenfold/movie_presentation.h>
+#include <lumenfold/offscreen.h>
 #include <lumenfold/platform/desktop.h>
+#include <lumenfold/shapes.h>
+#include <lumenfold/transfers.h>
 #include <lumenfold/user_data.h>
 
 #include "movie/core/records.h"
@@ -41,6 +45,19 @@ TEST(FullScreen, TakesTheScreenAndGivesItBack) {
   user.moveTo({100, 100});
   user.finish();
   EXPECT_EQ(std::ranges::count(desktop::picture().pixels, 0xFF0000u), 640 * 480);
+  constexpr Rectangle square{0, 0, 10, 10};
+  constexpr RGBTriple blue{0x3333, 0x6666, 0x9999};
+  DrawingPort* world = nullptr;
+  ASSERT_EQ(NewOffscreenWorld(&world, 32, &square, nullptr, nullptr, 0), noError);
+  SetCurrentPortAndDevice(world, nullptr);
+  SetForegroundRGB(&blue);
+  PaintRectangle(&square);
+  SetCurrentPortAndDevice(window, nullptr);
+  TransferBits(&world->bitmap, &window->bitmap, &square, &square, sourceCopy, nullptr);
+  EXPECT_EQ(desktop::picture().at(5, 5), 0x336699u);
+  EraseRectangle(&square);
+  EXPECT_EQ(desktop::picture().at(5, 5), 0xFF0000u);
+  DisposeOffscreenWorld(world);
   EXPECT_EQ(GetMenuBarHeightGlobal(), 0);
   EXPECT_EQ(cursorLevel(), -1);
   EXPECT_EQ(FullScreenEnd(state, 0), 0);
