@@ -163,13 +163,14 @@ void dragAlignedWindow(ToolboxWindow* window, PointVH start, const Rectangle* bo
   const bool toFront = !isCommandKeyHeld();
   const auto outline = copyOfRecord(window->structureRegion);
   if (!outline) return;
+  const platform::HWND native = GetNativeWindowHandle(window);
   PointVH distance;
   {
     const WaitScope waits;
     distance = DragAlignedGrayRegion(outline.get(), start, &limit, &limit, dragFreely, nullptr,
                                      &aligned, client);
   }
-  if (!listedWindow(window)) return;
+  if (!native || WindowFromNativeWindow(native) != window) return;  // another may have its record
   if (distance == PointVH{}) {
     if (toFront) BringWindowToFront(window);
   } else if (distance != releasedOutside) {

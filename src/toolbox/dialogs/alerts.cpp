@@ -48,6 +48,7 @@ std::int16_t runAlert(std::int16_t id, ModalFilter filter) {
   const ControlHandle icon = Icon == noIcon ? nullptr
                                             : ControlCreate(dialog, &iconBounds, nullptr, true, 0,
                                                             0, Icon, controlDefinition::icon, 0);
+  const platform::HWND native = GetNativeWindowHandle(dialog);
   std::int16_t hit = 0;
   // Without a filter, nothing could end it when it has no items or nobody hits them.
   const bool canEnd =
@@ -57,7 +58,7 @@ std::int16_t runAlert(std::int16_t id, ModalFilter filter) {
     hit = runClientDialog(dialog, filter);
   }
   ControlDispose(icon);
-  DialogDispose(dialog);
+  DialogDispose(openDialogOf(WindowFromNativeWindow(native)));  // a filter may have done so
   return hit;
 }
 

@@ -17,6 +17,9 @@
 namespace lumenfold {
 namespace {
 
+/// A filter may close its dialog, and open another one in the same storage.
+bool isOpen(platform::HWND dialog) { return openDialogOf(windowOf(dialog)); }
+
 bool callFilter(ToolboxDialog* dialog, ToolboxEvent* event, std::int16_t* item) {
   dialog->currentEditItem = focusedEditItem(dialog);
   return listOf(dialog).modalFilter(dialog, event, item);
@@ -49,9 +52,10 @@ bool selectNextEditText(ToolboxDialog* dialog, bool backwards) {
 bool filterItemEvent(ControlHandle control, ToolboxEvent* event) {
   ToolboxDialog* const dialog = openDialogOf((*control)->owner);
   if (!dialog) return true;
+  const platform::HWND native = nativeWindowOf(dialog);
   std::int16_t item = itemOfKey(dialog, event);
   const bool handled = item || (listOf(dialog).modalFilter && callFilter(dialog, event, &item));
-  if (!openDialogOf(dialog)) return false;
+  if (!isOpen(native)) return false;
   if (handled) listOf(dialog).pendingItem = item;
   const bool isTab = event->what == keyDownEvent && event->message == '\t';
   return !handled &&
@@ -60,19 +64,23 @@ bool filterItemEvent(ControlHandle control, ToolboxEvent* event) {
 
 // ---- The loop
 
-/// A filter may run the same dialog again, or close it.
+/// A filter may run the same dialog again.
 class ModalRun {
  public:
-  ModalRun(ToolboxDialog* dialog, ModalFilter filter) : dialog_(dialog), before_(listOf(dialog)) {
+  ModalRun(ToolboxDialog* dialog, ModalFilter filter)
+      : dialog_(dialog), native_(nativeWindowOf(dialog)), before_(listOf(dialog)) {
     set(filter, true);
     BeginModalState(dialog, before_.owner);
   }
   ~ModalRun() {
-    if (!openDialogOf(dialog_)) return;
+    if (!isOpen(native_)) return;
     set(before_.modalFilter, before_.isModalRunning);
     EndModalState(dialog_);
   }
   ModalRun(const ModalRun&) = delete;
+
+  /// Its window ends with the one that owns it, and the record stays.
+  bool goesOn() const { return isOpen(native_) && platform::IsWindow(native_); }
 
  private:
   void set(ModalFilter filter, bool running) const {
@@ -84,6 +92,7 @@ class ModalRun {
   }
 
   ToolboxDialog* const dialog_;
+  const platform::HWND native_;
   const DialogItemList before_;
 };
 
@@ -98,31 +107,33 @@ std::int16_t filterIdleTime(ToolboxDialog* dialog) {
 }
 
 void filterEvent(ToolboxDialog* dialog, ToolboxEvent event) {
+  const platform::HWND native = nativeWindowOf(dialog);
   std::int16_t ignored = 0;
   callFilter(dialog, &event, &ignored);
-  if (event.what == updateEvent && openDialogOf(dialog) && !RegionIsEmpty(dialog->updateRegion))
+  if (event.what == updateEvent && isOpen(native) && !RegionIsEmpty(dialog->updateRegion))
     updateDialog(dialog);
 }
 
 /// Pumps messages until there is an event, but none behind an item's hit: they may hit another.
 bool waitForEvent(ToolboxDialog* dialog, ToolboxEvent* event) {
   constexpr std::uint32_t ticksToWait = 5;
+  const platform::HWND native = nativeWindowOf(dialog);
   const WaitScope waits;
   const std::uint32_t start = GetTickCount60();
   do {
     if (EventGetNext(eventMask::all, event)) return true;
     YieldTimeSlice();
-  } while (openDialogOf(dialog) && !listOf(dialog).pendingItem &&
-           GetTickCount60() - start < ticksToWait);
+  } while (isOpen(native) && !listOf(dialog).pendingItem && GetTickCount60() - start < ticksToWait);
   return false;
 }
 
 /// Answers the item that ends the loop, or 0.
 std::int16_t takeTurn(ToolboxDialog* dialog) {
   if (listOf(dialog).pendingItem) return listOf(dialog).pendingItem;
+  const platform::HWND native = nativeWindowOf(dialog);
   ToolboxEvent event;
   const bool found = waitForEvent(dialog, &event);
-  if (!openDialogOf(dialog) || !listOf(dialog).modalFilter) return 0;
+  if (!isOpen(native) || !listOf(dialog).modalFilter) return 0;
   const bool isForOther = event.what == updateEvent && event.window() != dialog;
   if (!found || isForOther) return filterIdleTime(dialog);
   filterEvent(dialog, event);
@@ -167,8 +178,7 @@ std::int16_t runClientDialog(ToolboxDialog* dialog, ModalFilter filter) {
     EventFlush(eventMask::mouseDown | eventMask::mouseUp | eventMask::keyDown, 0);
     listOf(dialog).pendingItem = 0;  // which a return among it has hit
   }
-  // Its window ends with the one that owns it, and the record stays.
-  while (openDialogOf(dialog) && platform::IsWindow(nativeWindowOf(dialog))) {
+  while (run.goesOn()) {
     if (const std::int16_t item = takeTurn(dialog)) return item;
     const WaitScope waits;
     YieldTimeSlice();

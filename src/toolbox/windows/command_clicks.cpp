@@ -4,8 +4,6 @@
 #include <optional>
 #include <vector>
 
-#include "toolbox/windows/window_list.h"
-
 namespace lumenfold {
 
 /// The oldest first. Not all are asked about: there are no more than the event queue holds.
@@ -15,7 +13,7 @@ PointVH addCommandClick(CommandClick click) {
   constexpr std::size_t mostClicks = 16;
   std::erase_if(clicks, [&](const CommandClick& each) {
     const bool isSameBox = each.part == inCloseBox && click.part == inCloseBox;
-    return !listedWindow(each.window) || (isSameBox && each.window == click.window);
+    return isSameBox && each.window == click.window;
   });
   while (commandClickAt(click.where)) ++click.where.h;
   if (clicks.size() == mostClicks) clicks.erase(clicks.begin());
@@ -25,7 +23,7 @@ PointVH addCommandClick(CommandClick click) {
 
 const CommandClick* commandClickAt(PointVH where) {
   const auto found = std::ranges::find(clicks, where, &CommandClick::where);
-  return found != clicks.end() && listedWindow(found->window) ? &*found : nullptr;
+  return found != clicks.end() ? &*found : nullptr;
 }
 
 MenuChoice takeMenuChoice(PointVH where) {
@@ -39,6 +37,10 @@ MenuChoice takeMenuChoice(PointVH where) {
 
 void forgetCommandClickAt(PointVH where) {
   std::erase_if(clicks, [where](const CommandClick& each) { return each.where == where; });
+}
+
+void forgetCommandClicksOf(const ToolboxWindow* window) {
+  std::erase_if(clicks, [window](const CommandClick& each) { return each.window == window; });
 }
 
 void forgetCommandClicks() { clicks.clear(); }

@@ -17,7 +17,7 @@ struct CommandClick {
 /// Answers where it is: to the right of others that wait at its place.
 PointVH addCommandClick(CommandClick click);
 
-/// Null where there is none, or its window has gone. Until the next one is added.
+/// Null where there is none. Until the next one is added.
 const CommandClick* commandClickAt(PointVH where);
 
 /// Uses it up. For a point that is none of theirs, the latest choice.
@@ -25,6 +25,8 @@ MenuChoice takeMenuChoice(PointVH where);
 
 /// The user has clicked there.
 void forgetCommandClickAt(PointVH where);
+/// It goes away.
+void forgetCommandClicksOf(const ToolboxWindow* window);
 void forgetCommandClicks();
 
 }  // namespace lumenfold

@@ -16,6 +16,7 @@
 #include "drawing/screen/screen_access.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
+#include "toolbox/windows/command_clicks.h"
 #include "toolbox/windows/native_geometry.h"
 #include "toolbox/windows/window_procedure.h"
 #include "toolbox/windows/window_regions.h"
@@ -235,6 +236,7 @@ void detachPort(ToolboxWindow* window) {
     unlink(window);
   }
   forgetUpdateOf(window);
+  forgetCommandClicksOf(window);
   if (threadCurrentPort() == window) SetCurrentPort(globals().windowManagerPort);
   releaseRecord(window);
 }

@@ -305,6 +305,33 @@ TEST_F(Running, AFilterMayDisposeOfItsDialog) {
   EXPECT_TRUE(IsWindowEnabled(behind.native()));
 }
 
+TEST_F(Running, AFilterMayOpenAnotherDialogInItsDialogsStorage) {
+  DialogDispose(std::exchange(dialog, nullptr));
+  ToolboxDialog storage;
+  ToolboxDialog* next = nullptr;
+  const auto open = [&] { return DialogCreateFromResource(128, &storage, inFront); };
+  onEvent = [&](ToolboxEvent&, std::int16_t&) {
+    if (!next) DialogClose(frontDialog()), next = open();
+    return true;
+  };
+  open();
+  std::int16_t item = -1;
+  user.during([&] { DialogRunModal(filter, &item); });
+  EXPECT_EQ(item, 0);
+  user.clickAt(dialogItem(loop)).clickAt(dialogItem(ok));
+  EXPECT_EQ(run(), (Hits{loop, ok}));
+  DialogClose(next);
+  EXPECT_TRUE(IsWindowEnabled(behind.native()));
+
+  onEvent = [&](ToolboxEvent&, std::int16_t&) {
+    DialogDispose(frontDialog());
+    dialog = DialogCreateFromResource(128, nullptr, inFront);
+    return true;
+  };
+  EXPECT_EQ(user.during([] { return AlertRunStopIcon(200, filter); }), 0);
+  EXPECT_EQ(GetFrontWindow(), dialog);
+}
+
 TEST_F(Running, HitsOfAModelessDialogReachItsFilter) {
   static std::vector<std::pair<int, int>> seen;
   seen.clear();
