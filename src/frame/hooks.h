@@ -33,6 +33,10 @@ inline bool (*readPreference)(std::span<const FourCharacterCode> path,
 inline ErrorCode (*noticeWindowChange)(DrawingPort*) = nullptr;
 /// The same for all windows: the screen is another one.
 inline void (*updateVisibleRegions)() = nullptr;
+/// A port's pixels have moved by a distance to a local area: what of them was still to be drawn is
+/// so there.
+inline void (*notePixelsMoved)(DrawingPort*, ScanRegion** area, std::int16_t dh,
+                               std::int16_t dv) = nullptr;
 
 /// Brings the desktop region up to date; given the present one or -1, answers the one to keep.
 inline ScanRegion** (*refreshDesktopRegion)(ScanRegion** present) = nullptr;

@@ -11,6 +11,7 @@
 #include "drawing/ports/devices.h"
 #include "drawing/ports/ports.h"
 #include "drawing/screen/screen_access.h"
+#include "frame/hooks.h"
 #include "frame/operations.h"
 
 namespace lumenfold {
@@ -63,6 +64,7 @@ void scrollRectangle(DrawingPort& port, const Rectangle* given, std::int16_t dh,
     const Rectangle target = offset(rect, dh, dv);
     TransferBits(&port.bitmap, &port.bitmap, &rect, &target, sourceCopy, moved);
   }
+  if (hooks::notePixelsMoved) hooks::notePixelsMoved(&port, moved, dh, dv);
   if (!update) return;
   regionSetOperation(difference, visible, moved, update);
   EraseRegion(update);

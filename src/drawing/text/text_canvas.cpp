@@ -20,6 +20,7 @@
 #include "drawing/ports/ports.h"
 #include "drawing/screen/screen_access.h"
 #include "drawing/text/fonts.h"
+#include "platform/user/windows/arrangement.h"
 
 namespace lumenfold {
 namespace {
@@ -37,7 +38,7 @@ class PortContext {
       : window_(static_cast<platform::HWND>(GetNativeWindowHandle(&port))) {
     if (window_) {
       if (currentPortIsOnScreen()) closeSurfaceForWindowSystem(**(*globals().mainDevice)->access);
-      context_ = platform::GetDC(window_);
+      context_ = platform::getContextOverChildren(window_);  // the visible region spares them
       origin_ = {-port.portRect.left, -port.portRect.top};
     } else if (const BitmapRecord& pixels = *pixelsOf(port);
                hasDirectColors(pixels) && GetPortDIBSection(&port)) {

@@ -3,6 +3,7 @@
 #include <lumenfold/platform/clock.h>
 
 #include "drawing/geometry/rectangles.h"
+#include "platform/user/windows/arrangement.h"
 #include "toolbox/windows/window_list.h"
 #include "toolbox/windows/window_procedure.h"
 
@@ -105,7 +106,8 @@ RECT clientAreaOf(HWND window) {
 
 HFONT fontOf(HWND window) { return fromWord<HFONT>(SendMessageA(window, WM_GETFONT, 0, 0)); }
 
-ChildContext::ChildContext(HWND window, HFONT font) : window_(window), context_(GetDC(window)) {
+ChildContext::ChildContext(HWND window, HFONT font, bool overChildren)
+    : window_(window), context_(overChildren ? getContextOverChildren(window) : GetDC(window)) {
   if (font) SelectObject(context_, font);
 }
 

@@ -88,7 +88,8 @@ platform::HFONT fontOf(platform::HWND window);
 /// A window's device context for a scope, with a font unless that is null.
 class ChildContext {
  public:
-  explicit ChildContext(platform::HWND window, platform::HFONT font = nullptr);
+  explicit ChildContext(platform::HWND window, platform::HFONT font = nullptr,
+                        bool overChildren = false);
   ~ChildContext() { platform::ReleaseDC(window_, context_); }
   ChildContext(const ChildContext&) = delete;
   operator platform::HDC() const { return context_; }

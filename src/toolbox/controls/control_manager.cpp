@@ -5,14 +5,17 @@
 #include <lumenfold/control_components.h>
 
 #include <map>
+#include <optional>
 
 #include "drawing/geometry/rectangles.h"
+#include "drawing/geometry/work_region.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "frame/text.h"
 #include "toolbox/controls/child_windows.h"
 #include "toolbox/controls/sliders/sliders.h"
 #include "toolbox/windows/window_list.h"
+#include "toolbox/windows/window_regions.h"
 
 namespace lumenfold {
 namespace {
@@ -76,11 +79,10 @@ void forEachControl(ToolboxWindow* window, Work work) {
 
 void invalidateUnlessNative(ControlHandle control) {
   const ToolboxControl record = **control;
-  const ToolboxWindow* owner = listedWindow(record.owner);
+  ToolboxWindow* const owner = listedWindow(record.owner);
   if (!record.visible || (record.kindFlags & kCtrlFlagNativeDraw) || !owner || !owner->visible)
     return;
-  const WindowPortScope port(record.owner);
-  WindowInvalidateRect(&record.rectangle);
+  invalidateInWindow(owner, offset(record.rectangle, owner->portRect.left, owner->portRect.top));
 }
 
 // ---- Making and ending
@@ -147,13 +149,26 @@ void controlHide(ControlHandle control) {
 void controlDraw(ControlHandle control) { tell(control, kCtrlDraw); }
 void controlDrawAll(ToolboxWindow* window) { forEachControl(window, controlDraw); }
 
+/// Where a control lies on what the client draws: user items do, and texts that stick out above
+/// their place.
+std::optional<Rectangle> placeOnClientsDrawing(ControlHandle control) {
+  std::uint32_t flags = 0;
+  kCtrlGetFlags((*control)->component, &flags);
+  if (!(flags & kCtrlFlagNativeDraw)) return (*control)->rectangle;
+  const platform::HWND window = windowOfControl(control);
+  if (!(platform::GetWindowLongA(window, platform::GWL_EXSTYLE) & platform::WS_EX_TRANSPARENT))
+    return {};
+  return nativeChildBounds(window);
+}
+
 void controlUpdateInRegion(ToolboxWindow* window, ScanRegion** region) {
-  if (!region) return;
-  forEachControl(window, [box = (*region)->box](ControlHandle control) {
-    std::uint32_t flags = 0;
-    kCtrlGetFlags((*control)->component, &flags);
-    if (!(flags & kCtrlFlagNativeDraw) && meet((*control)->rectangle, box)) controlDraw(control);
-  });
+  if (!region || !listedWindow(window)) return;
+  const Rectangle& port = window->portRect;
+  forEachControl(
+      window, [box = offset((*region)->box, -port.left, -port.top)](ControlHandle control) {
+        if (const auto place = placeOnClientsDrawing(control); place && meet(*place, box))
+          controlDraw(control);
+      });
 }
 
 void controlSetHilite(ControlHandle control, std::uint8_t hilite) {
@@ -196,11 +211,8 @@ std::int16_t controlFindAtPoint(PointVH point, ToolboxWindow* window, ControlHan
 
 ControlHandle controlFindByNativeWindow(platform::HWND native) {
   for (const ToolboxWindow* window : allWindows())
-    for (const ControlHandle each : controlsOf(window)) {
-      platform::HWND its = nullptr;
-      kCtrlGetWindow((*each)->component, &its);
-      if (its && its == native) return each;
-    }
+    for (const ControlHandle each : controlsOf(window))
+      if (native && windowOfControl(each) == native) return each;
   return nullptr;
 }
 
@@ -290,18 +302,36 @@ std::vector<ControlHandle> controlsOf(const ToolboxWindow* window) {
   return controls;
 }
 
-bool isControl(ControlHandle control) {
-  return std::ranges::any_of(allWindows(),
-                             [control](ToolboxWindow* window) { return *linkTo(control, window); });
+platform::HWND windowOfControl(ControlHandle control) {
+  platform::HWND window = nullptr;
+  kCtrlGetWindow((*control)->component, &window);
+  return window;
+}
+
+void clearTextsThatStickOut(ToolboxWindow* window) {
+  using namespace platform;
+  for (const ControlHandle each : controlsOf(window)) {
+    if (!((*each)->kindFlags & kCtrlFlagNativeDraw)) continue;
+    const HWND text = windowOfControl(each), parent = GetParent(text);
+    if (!(GetWindowLongA(text, GWL_EXSTYLE) & WS_EX_TRANSPARENT) || !IsWindowVisible(text))
+      continue;
+    const Rectangle covered = frameOnScreen(text);
+    const WorkRegion added;
+    if (!added || !RectIntersectsRegion(&covered, window->updateRegion)) continue;
+    SetRegionToRect(added, &covered);
+    UnionRegions(window->updateRegion, added, window->updateRegion);
+    const RECT onParent = toNative(nativeChildBounds(text));
+    InvalidateRect(parent, &onParent, true);
+    InvalidateRect(text, nullptr, true);
+    for (const HWND erased : {parent, text}) GetUpdateRect(erased, nullptr, true);
+    ValidateRect(parent, &onParent);
+  }
 }
 
 void drawUserItemsSoon(const ToolboxWindow* window, const Rectangle& area) {
-  for (const ControlHandle each : controlsOf(window)) {
-    if ((*each)->kindFlags & kCtrlFlagNativeDraw || !meet((*each)->rectangle, area)) continue;
-    platform::HWND native = nullptr;
-    kCtrlGetWindow((*each)->component, &native);
-    platform::InvalidateRect(native, nullptr, false);
-  }
+  for (const ControlHandle each : controlsOf(window))
+    if (const auto place = placeOnClientsDrawing(each); place && meet(*place, area))
+      platform::InvalidateRect(windowOfControl(each), nullptr, false);
 }
 
 void startControlManager() {

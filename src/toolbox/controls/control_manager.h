@@ -14,9 +14,13 @@ void stopControlManager();
 /// In the order of their making; none for a record that is no window.
 std::vector<ControlHandle> controlsOf(const ToolboxWindow* window);
 
-/// Whether it is still there, after the client has had a chance to dispose of it.
-bool isControl(ControlHandle control);
+/// Null when it has none. Once the client has had a chance to dispose of the control, `IsWindow`
+/// tells whether it is still there: another one may have got its handle.
+platform::HWND windowOfControl(ControlHandle control);
 
+/// An update begins. The letters that lie on what is to be drawn go first, and come back behind it:
+/// the client may change them meanwhile. All that they cover is drawn.
+void clearTextsThatStickOut(ToolboxWindow* window);
 /// The client has drawn an area of its window anew, and user items lie on top of that.
 void drawUserItemsSoon(const ToolboxWindow* window, const Rectangle& area);
 

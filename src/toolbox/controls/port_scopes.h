@@ -6,8 +6,11 @@
 #include <lumenfold/text_drawing.h>
 #include <lumenfold/transfers.h>
 
+#include "drawing/colors/colors.h"
 #include "drawing/geometry/work_region.h"
 #include "drawing/ports/ports.h"
+#include "toolbox/windows/window_list.h"
+#include "toolbox/windows/window_port_scope.h"
 
 namespace lumenfold {
 
@@ -86,6 +89,56 @@ class ClipScope {
 
  private:
   WorkRegion before_;
+};
+
+/// What the library draws of a control in its owner's port begins at the client area's corner, is
+/// unclipped, and black on the ground of the window's class. What the client has left there comes
+/// back at the end, and while a Lent lasts: it may have closed the window by then.
+class ControlLookScope {
+ public:
+  explicit ControlLookScope(const ToolboxWindow* owner)
+      : window_(nativeWindowOf(owner)), background_(colorOfNative(classBackground(window_))) {
+    SetRegionToRect(clip_, &wideOpenRectangle);
+    exchange();
+  }
+  ~ControlLookScope() { exchange(); }
+  ControlLookScope(const ControlLookScope&) = delete;
+
+  class Lent {
+   public:
+    explicit Lent(ControlLookScope& look) : look_(look) { look_.exchange(); }
+    ~Lent() { look_.exchange(); }
+    Lent(const Lent&) = delete;
+
+   private:
+    ControlLookScope& look_;
+  };
+
+ private:
+  void exchange() {
+    ToolboxWindow* const window = windowOf(window_);
+    const WorkRegion clip;
+    if (!window || !clip) return;
+    const WindowPortScope port(window);
+    const PointVH origin{window->portRect.top, window->portRect.left};
+    SetPortOrigin(origin_.h, origin_.v);
+    origin_ = origin;
+    GetPortClipRegion(clip);
+    SetPortClipRegion(clip_);
+    CopyRegion(clip, clip_);
+    RGBTriple foreground, background;
+    GetForegroundRGB(&foreground);
+    GetBackgroundRGB(&background);
+    SetForegroundRGB(&foreground_);
+    SetBackgroundRGB(&background_);
+    foreground_ = foreground;
+    background_ = background;
+  }
+
+  const platform::HWND window_;
+  PointVH origin_{};
+  WorkRegion clip_;
+  RGBTriple foreground_{}, background_;
 };
 
 inline FontInfo currentFontInfo() {

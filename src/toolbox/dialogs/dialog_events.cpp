@@ -40,17 +40,8 @@ ToolboxEvent eventOfHit(const ToolboxDialog* dialog, std::int16_t item, std::int
 
 void drawItems(ToolboxDialog* dialog) { ControlDrawAll(dialog); }
 
-void drawItemsIn(const ToolboxWindow* window, const Rectangle area) {
-  for (const ControlHandle control : controlsOf(window)) {
-    if (!isControl(control)) continue;  // a user item's procedure has disposed of it
-    const ToolboxControl& record = **control;
-    if (record.visible && !(record.kindFlags & kCtrlFlagNativeDraw) && meet(record.rectangle, area))
-      ControlDraw(control);
-  }
-}
-
 void updateItems(ToolboxDialog* dialog, ScanRegion** region) {
-  if (listedWindow(dialog) && region) drawItemsIn(dialog, (*region)->box);
+  ControlUpdateInRegion(dialog, region);
 }
 
 // ---- Events
@@ -115,7 +106,7 @@ const OperationList dialogEventOperations{operations};
 void updateDialog(ToolboxWindow* dialog) {
   if (!listedWindow(dialog)) return;
   WindowBeginUpdate(dialog);
-  drawItemsIn(dialog, (*dialog->visibleRegion)->box);
+  ControlUpdateInRegion(dialog, dialog->visibleRegion);
   WindowEndUpdate(dialog);
 }
 

@@ -20,8 +20,7 @@ namespace {
 bool movingFocus = false;
 
 bool takesFocus(ControlHandle control, HWND dialog) {
-  HWND window = nullptr;
-  kCtrlGetWindow((*control)->component, &window);
+  const HWND window = windowOfControl(control);
   if (!IsWindowVisible(window) || !IsWindowEnabled(window)) return false;
   return !meet(frameOnScreen(window), frameOnScreen(dialog)) ||
          SendMessageA(window, WM_GETDLGCODE, 0, 0) != DLGC_STATIC;

@@ -70,7 +70,8 @@ void endUpdate(ToolboxWindow* window) {
   const AccessMutexScope nobodyDraws;
   followOrigin();
   CopyRegion(wholeVisibleRegion, window->visibleRegion);
-  if (!isDialogWindow(infoOf(window).native)) drawUserItemsSoon(window, (*updatedArea)->box);
+  if (!isDialogWindow(infoOf(window).native))
+    drawUserItemsSoon(window, offset((*updatedArea)->box, -originOfRegions.h, -originOfRegions.v));
   forgetUpdateOf(window);
 }
 
@@ -78,6 +79,7 @@ void beginUpdate(ToolboxWindow* window) {
   if (!listedWindow(window)) return;
   endUpdate(updatedWindow);  // else it would stay cut down for good
   CycleScreenAccess(window);
+  clearTextsThatStickOut(window);
   wholeVisibleRegion = NewEmptyRegion();
   updatedArea = NewEmptyRegion();
   if (!wholeVisibleRegion || !updatedArea) return abandonUpdate();
@@ -105,7 +107,8 @@ void invalidateInWindow(ToolboxWindow* window, const Rectangle& area) {
   change(window, &area, UnionRegions);
 }
 
-void takeNativeUpdateRegion(ToolboxWindow* window) {
+/// Adds it to a global region.
+static void addNativeUpdateRegion(const ToolboxWindow* window, ScanRegion** region) {
   const platform::HWND native = infoOf(window).native;
   const platform::HRGN wanted = platform::CreateRectRgn(0, 0, 0, 0);
   const WorkRegion area;
@@ -113,9 +116,35 @@ void takeNativeUpdateRegion(ToolboxWindow* window) {
     const Rectangle client = clientOnScreen(native);
     copyNativeRegion(wanted, area);
     OffsetRegion(area, client.left, client.top);
-    UnionRegions(window->updateRegion, area, window->updateRegion);
+    UnionRegions(region, area, region);
   }
   platform::DeleteObject(wanted);
+}
+
+void takeNativeUpdateRegion(ToolboxWindow* window) {
+  addNativeUpdateRegion(window, window->updateRegion);
+}
+
+void notePixelsMoved(DrawingPort* port, ScanRegion** area, std::int16_t dh, std::int16_t dv) {
+  ToolboxWindow* const window = listedWindow(port);
+  const WorkRegion stale;
+  if (!window || !stale) return;
+  CopyRegion(window->updateRegion, stale);
+  addNativeUpdateRegion(window, stale);
+  convert(stale, window, -1);
+  OffsetRegion(stale, dh, dv);
+  IntersectRegions(stale, area, stale);
+  change(window, stale, UnionRegions);
+}
+
+bool isBeingUpdated(const ToolboxWindow* window, const Rectangle& part) {
+  const WorkRegion rest;
+  if (window != updatedWindow || !rest) return false;
+  followOrigin();
+  const Rectangle local = offset(part, originOfRegions.h, originOfRegions.v);
+  SetRegionToRect(rest, &local);
+  SubtractRegions(rest, updatedArea, rest);
+  return RegionIsEmpty(rest);
 }
 
 void noteNewVisibleRegion(ToolboxWindow* window) {

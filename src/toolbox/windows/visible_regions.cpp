@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "drawing/geometry/rectangles.h"
+#include "drawing/geometry/region_lines.h"
 #include "drawing/geometry/work_region.h"
 #include "drawing/screen/screen_access.h"
 #include "frame/globals.h"
@@ -24,7 +25,7 @@ using platform::HWND;
 /// A part of a window's client area, cut down by rectangles of the screen.
 class ShownArea {
  public:
-  explicit ShownArea(HWND window) : client_(clientOnScreen(window)) {}
+  explicit ShownArea(HWND window) : client_(clientOnScreen(window)), limits_(client_) {}
   ~ShownArea() {
     platform::DeleteObject(region_);
     platform::DeleteObject(operand_);
@@ -32,9 +33,17 @@ class ShownArea {
   ShownArea(const ShownArea&) = delete;
 
   void takeAll() { combine(client_, platform::RGN_OR); }
-  void keep(const Rectangle& area) { combine(area, platform::RGN_AND); }
+  void takeWhatIsHiddenBy(HWND child) {
+    platform::findWhatIsHiddenBy(child, region_);
+    platform::OffsetRgn(region_, -client_.left, -client_.top);
+    keep(intersection(client_, frameOnScreen(child)));
+  }
+  void keep(const Rectangle& area) {
+    limits_ = intersection(limits_, area);
+    combine(area, platform::RGN_AND);
+  }
   void leaveOut(HWND other) {
-    if (!platform::IsWindowVisible(other) || !meet(frameOnScreen(other), client_)) return;
+    if (!platform::IsWindowVisible(other) || !meet(frameOnScreen(other), limits_)) return;
     platform::findWhatIsHiddenBy(other, operand_);
     platform::OffsetRgn(operand_, -client_.left, -client_.top);
     kind_ = platform::CombineRgn(region_, region_, operand_, platform::RGN_DIFF);
@@ -51,7 +60,7 @@ class ShownArea {
     kind_ = platform::CombineRgn(region_, region_, operand_, how);
   }
 
-  Rectangle client_;
+  Rectangle client_, limits_;
   HRGN region_ = platform::CreateRectRgn(0, 0, 0, 0),
        operand_ = platform::CreateRectRgn(0, 0, 0, 0);
   std::int32_t kind_ = platform::NULLREGION;
@@ -64,11 +73,13 @@ void leaveOutChildren(ShownArea& area, HWND parent, HWND downTo, HWND drawing) {
     if (each != drawing) area.leaveOut(each);
 }
 
-/// Scroll bars lie outside the client areas, so these leave them out.
-void findWhatShows(HWND window, HWND drawingChild, ShownArea& area) {
+/// Scroll bars lie outside the client areas, so these leave them out. With a child that draws
+/// through the window's port, only what that one hides else.
+void findWhatShows(HWND window, ShownArea& area, HWND drawingChild = nullptr) {
   if (!platform::IsWindowVisible(window) || screenSaverRuns()) return;
   const HWND desktop = platform::GetDesktopWindow();
-  area.takeAll();
+  drawingChild ? area.takeWhatIsHiddenBy(drawingChild) : area.takeAll();
+  if (area.isEmpty()) return;
   for (HWND level = window; level != desktop;) {
     const bool isChild = platform::GetWindowLongA(level, platform::GWL_STYLE) & platform::WS_CHILD;
     const HWND parent = isChild ? platform::GetParent(level) : desktop;
@@ -88,6 +99,22 @@ ErrorCode changeOf(const WindowInfo& info, const ShownArea& shown) {
   return frame == info.frame ? noError : windowMovedNotice;
 }
 
+void setVisibleRegion(ToolboxWindow* window) {
+  const WindowInfo& info = infoOf(window);
+  copyNativeRegion(info.visibleRegion, window->visibleRegion);
+  if (info.drawingChild) {
+    ShownArea place(info.native);
+    findWhatShows(info.native, place, info.drawingChild);
+    const WorkRegion added;
+    if (added && !place.isEmpty()) {
+      copyNativeRegion(place.region(), added);
+      UnionRegions(window->visibleRegion, added, window->visibleRegion);
+    }
+  }
+  OffsetRegion(window->visibleRegion, window->portRect.left, window->portRect.top);
+  noteNewVisibleRegion(window);
+}
+
 void follow(ToolboxWindow* window, const ShownArea& shown) {
   WindowInfo& info = infoOf(window);
   const Rectangle frame = frameOnScreen(info.native), client = clientOnScreen(info.native);
@@ -98,9 +125,7 @@ void follow(ToolboxWindow* window, const ShownArea& shown) {
   placePort(*window, client, origin);
   if (shown.isEmpty() || !platform::EqualRgn(shown.region(), info.visibleRegion)) {
     platform::CombineRgn(info.visibleRegion, shown.region(), shown.region(), platform::RGN_COPY);
-    copyNativeRegion(shown.region(), window->visibleRegion);
-    OffsetRegion(window->visibleRegion, origin.h, origin.v);
-    noteNewVisibleRegion(window);
+    setVisibleRegion(window);
   }
   info.content = client;
   SetRegionToRect(window->contentRegion, &client);
@@ -120,13 +145,14 @@ void copyNativeRegion(HRGN from, ScanRegion** to) {
   const std::uint32_t size = platform::GetRegionData(from, 0, nullptr);
   std::vector<std::uint32_t> words(size / sizeof(std::uint32_t));
   auto* data = reinterpret_cast<platform::RGNDATA*>(words.data());
-  const WorkRegion part;
-  if (size == 0 || !part || platform::GetRegionData(from, size, data) == 0) return;
+  if (size == 0 || platform::GetRegionData(from, size, data) == 0) return;
+  InversionPoints corners;
   for (const platform::RECT& each : std::span(data->rectangles(), data->rdh.nCount)) {
     const Rectangle area = toRectangle(each);
-    SetRegionToRect(part, &area);
-    UnionRegions(to, part, to);
+    for (const std::int16_t v : {area.top, area.bottom})
+      for (const std::int16_t h : {area.left, area.right}) corners.push_back({v, h});
   }
+  storePoints(std::move(corners), to);
 }
 
 /// Runs before all drawing on the screen: while no window has changed, it only compares two
@@ -139,7 +165,7 @@ ErrorCode noticeWindowChange(DrawingPort* port) {
   const std::uint32_t arrangement = platform::windowArrangement();
   if (arrangement == info.arrangement) return noError;
   ShownArea shown(info.native);
-  findWhatShows(info.native, info.drawingChild, shown);
+  findWhatShows(info.native, shown);
   const ErrorCode change = changeOf(info, shown);
   if (isInterruptThread()) return change;
   const AccessMutexScope nobodyDraws;
@@ -153,11 +179,11 @@ ErrorCode noticeWindowChange(DrawingPort* port) {
 /// All of the child's place belongs to the port then, also where an update would leave it out.
 HWND setDrawingChild(ToolboxWindow* window, HWND child) {
   const AccessMutexScope nobodyDraws;
-  WindowInfo& info = infoOf(window);
-  const HWND before = std::exchange(info.drawingChild, child);
-  platform::SetRectRgn(info.visibleRegion, 0, 0, 0, 0);
-  info.arrangement = 0;
   noticeWindowChange(window);
+  const HWND before = std::exchange(infoOf(window).drawingChild, child);
+  const ErrorCode drawingError = globals().drawingError;
+  setVisibleRegion(window);
+  globals().drawingError = drawingError;
   return before;
 }
 

@@ -84,6 +84,7 @@ void startWindowManager() {
   hooks::refreshDesktopRegion = refreshDesktopRegion;
   hooks::noticeWindowChange = noticeWindowChange;
   hooks::updateVisibleRegions = updateAllVisibleRegions;
+  hooks::notePixelsMoved = notePixelsMoved;
 
   desktopRecord = AttachPortToNativeWindow(platform::GetDesktopWindow(), nullptr, 0);
   all.windowManagerPort = desktopRecord;
@@ -102,6 +103,7 @@ void stopWindowManager() {
   hooks::refreshDesktopRegion = nullptr;
   hooks::noticeWindowChange = nullptr;
   hooks::updateVisibleRegions = nullptr;
+  hooks::notePixelsMoved = nullptr;
   LibraryGlobalBlock& all = globals();
   destroyRecord(std::exchange(all.startupRegion, nullptr));
   destroyRecord(std::exchange(all.desktopRegion, nullptr));

@@ -26,8 +26,13 @@ platform::HWND setDrawingChild(ToolboxWindow* window, platform::HWND child);
 
 /// Adds what the window system wants painted.
 void takeNativeUpdateRegion(ToolboxWindow* window);
+/// A hook of the drawing layer.
+void notePixelsMoved(DrawingPort* port, ScanRegion** area, std::int16_t dh, std::int16_t dv);
 /// In local coordinates.
 void invalidateInWindow(ToolboxWindow* window, const Rectangle& area);
+
+/// Whether a part of the client area is all drawn anew in an update that is under way.
+bool isBeingUpdated(const ToolboxWindow* window, const Rectangle& part);
 
 /// The window has a new visible region: an update that is under way cuts it down, and must not put
 /// the old one back.

@@ -420,6 +420,53 @@ TEST_F(Controls, StaticTextKeepsToItsSideAndBottom) {
   EXPECT_TRUE(sheet.isBlank({110, 20, 180, 90}));
 }
 
+TEST_F(Controls, StaticTextThatSticksOutLiesOnWhatTheClientDraws) {
+  constexpr Rectangle textPlace{60, 30, 76, 80}, above{32, 28, 60, 84};
+  for (const bool erasesItself : {true, false}) {
+    const TestWindow document({60, 520, 200, 700});
+    const ControlHandle text = ControlCreate(document, &textPlace, CountedString("Words that wrap"),
+                                             true, 0, 0, 0, ids::staticText, 0);
+    const auto shown = [&](std::uint32_t color) {
+      const desktop::Image screen = desktop::picture();
+      int count = 0;
+      for (std::int16_t v = above.top; v < above.bottom; ++v)
+        for (std::int16_t h = above.left; h < above.right; ++h)
+          count += screen.at(pointIn(document, {v, h}).x, pointIn(document, {v, h}).y) == color;
+      return count;
+    };
+    const auto updates = [&](auto textOf) {
+      int count = 0;
+      for (int turn = 0; turn < 200; ++turn) {
+        ToolboxEvent event;
+        if (!EventGetNext(eventMask::update, &event) || event.window() != document) continue;
+        WindowBeginUpdate(document);
+        if (!erasesItself) kCtrlSetText(ControlGetComponent(text), textOf(count));
+        if (erasesItself) document.paint({0, 0, 0xFFFF});
+        if (erasesItself) kCtrlSetText(ControlGetComponent(text), textOf(count));
+        WindowEndUpdate(document);
+        ++count;
+      }
+      return count;
+    };
+    const std::uint32_t ground = erasesItself ? 0xFF : 0xFFFFFF;
+    const auto sameText = [](int) { return CountedString("Words that wrap"); };
+    EXPECT_LE(updates(sameText), 3);
+    const int letters = shown(0);
+    EXPECT_GT(letters, 0);
+    EXPECT_EQ(shown(ground) + letters, (above.right - above.left) * (above.bottom - above.top));
+    WindowInvalidateRect(&textPlace);
+    EXPECT_LE(updates([](int time) { return CountedString("It is now " + std::to_string(time)); }),
+              3);
+    WindowInvalidateRect(&textPlace);
+    EXPECT_LE(updates(sameText), 3);
+    EXPECT_EQ(shown(0), letters) << "others were left behind";
+    kCtrlSetText(ControlGetComponent(text), CountedString("One"));
+    EXPECT_LE(updates([](int) { return CountedString("One"); }), 3);
+    EXPECT_EQ(shown(0), 0);
+    ControlDispose(text);
+  }
+}
+
 TEST_F(Controls, UserItemsDrawAndMayBeDisposedOfByTheirFilter) {
   const ControlHandle item = sheet.add(ids::userItem, place);
   dispatchMessages();

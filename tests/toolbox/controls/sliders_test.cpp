@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 
+#include "drawing/geometry/rectangles.h"
 #include "support/belongings.h"
 #include "support/compiled_resources.h"
 #include "support/control_sheet.h"
@@ -111,6 +112,53 @@ TEST_F(PictureSlider, FollowsTheMouseSnapsAndFallsBack) {
   EXPECT_EQ(thumbOf(empty).left, 24);
 }
 
+TEST_F(PictureSlider, AndOtherControlsLookTheSameWhateverTheClientHasLeftInThePort) {
+  constexpr RGBTriple red{0xFFFF, 0, 0}, green{0, 0xFFFF, 0};
+  const CompiledResources picture(R"(data 'PICT' 1 { shorts 0 5 5 25 45  0x1101 bytes 1
+    shorts 10 5 5 25 45  bytes 0x31 shorts 5 5 25 45 bytes 255 })");
+  const TestWindow document({60, 520, 400, 800});
+  for (const auto& [definition, top] : {std::pair{controlDefinition::slider, 10},
+                                        {controlDefinition::levelSlider, 70},
+                                        {controlDefinition::picture, 130}}) {
+    const Rectangle place = rectangleOf(top, 20, top + 50, 252);
+    ControlCreate(document, &place, nullptr, true, 0, 0, 1, definition, 0);
+  }
+  constexpr Rectangle view{190, 20, 260, 200}, cells{0, 0, 2, 2};
+  const ListHandle list =
+      ListCreate(&view, &cells, {}, textCells, document, true, false, false, true);
+  for (const ListCell cell : {ListCell{0, 0}, {1, 1}}) ListSetCellData("Cell", 4, cell, list);
+  const auto draw = [&] {
+    InvalidateRect(document.native(), nullptr, true);
+    dispatchMessages();
+    return desktop::picture().pixels;
+  };
+  const auto plain = draw();
+  SetCurrentPort(document);
+  SetPortOrigin(30, 40);
+  constexpr Rectangle small{50, 50, 60, 60};
+  ClipPortToRect(&small);
+  SetForegroundRGB(&red);
+  SetBackgroundRGB(&green);
+  EXPECT_TRUE(draw() == plain);
+  EXPECT_EQ(document->portRect.left, 30);
+  EXPECT_EQ((*document->clipRegion)->box, small);
+  EXPECT_EQ(document->foregroundColor, red);
+  EXPECT_EQ(document->backgroundColor, green);
+
+  static std::vector<std::int16_t> seen;
+  const auto slider = reinterpret_cast<ControlHandle>(document->firstControl);
+  ControlSetAction(slider, [](ControlHandle, std::int16_t) {
+    seen.push_back(GetCurrentPort(nullptr)->portRect.left);
+  });
+  user.drag(pointIn(document, {35, 40}), pointIn(document, {35, 150}));
+  user.finish();
+  EXPECT_EQ(ControlGetValue(slider), 1);
+  EXPECT_EQ(std::ranges::count(seen, 30), std::ssize(seen));
+  EXPECT_FALSE(seen.empty());
+  ListDispose(list);
+  ControlDisposeAll(document);
+}
+
 TEST_F(PictureSlider, StaysWhenItsActionPaintsTheWholeWindow) {
   const TestWindow document({60, 520, 200, 800});
   const ControlHandle slider =
@@ -124,6 +172,22 @@ TEST_F(PictureSlider, StaysWhenItsActionPaintsTheWholeWindow) {
   const POINT track = pointIn(document, {60, 80});
   EXPECT_EQ(desktop::picture().at(track.x, track.y), 0xFF0000u);
   ControlDispose(slider);
+}
+
+TEST_F(PictureSlider, LeavesTheOneAloneThatTakesItsPlaceWhenItsActionRebuildsThePanel) {
+  const ControlHandle slider = add(0);
+  static ControlHandle next;
+  ControlSetAction(slider, [](ControlHandle control, std::int16_t) {
+    ToolboxWindow* const panel = (*control)->owner;
+    ControlDisposeAll(panel);
+    next = ControlCreate(panel, &place, nullptr, true, 0, 0, 1000, controlDefinition::slider, 0);
+  });
+  user.press(sheet.at(36, 60));
+  for (const int h : {80, 120, 160}) user.moveTo(sheet.at(h, 60));
+  user.release();
+  user.finish();
+  EXPECT_EQ(next, slider);  // by its handle
+  EXPECT_EQ(ControlGetValue(next), 0);
 }
 
 TEST_F(PictureSlider, AndTheLevelSliderLeaveNothingBehindHoweverNarrow) {

@@ -249,6 +249,26 @@ TEST(Windows, HearOfTheirCloseBoxWhereAnotherHasBeenClosed) {
   }
 }
 
+TEST(Windows, StayOpenWhenTheCloseBoxWasThatOfAnotherInTheirStorage) {
+  DesktopUser user;
+  ToolboxWindow storage;
+  const auto open = [&] {
+    const Rectangle bounds{100, 100, 200, 260};
+    CreateNativeWindow(&storage, &bounds, CountedString("Test"), true, windowFrame::sizable,
+                       inFront, true, 0);
+  };
+  open();
+  RECT frame{};
+  platform::GetWindowRect(GetNativeWindowHandle(&storage), &frame);
+  user.click({frame.right - 12, frame.top + 12});
+  user.finish();
+  DestroyNativeWindow(&storage);
+  open();
+  for (const ToolboxEvent& event : user.events(eventMask::mouseDown))
+    EXPECT_NE(FindWindowAtPoint(event.where, nullptr), inCloseBox);
+  DestroyNativeWindow(&storage);
+}
+
 TEST(Windows, CloseWithTheDesktopOneAfterAnotherUntilOneStaysOpen) {
   DesktopUser user;
   const TestWindow back({20, 20, 80, 160}), stays({100, 100, 200, 260}), front({60, 60, 200, 260});
@@ -345,6 +365,67 @@ TEST(Windows, LeaveOthersAloneOnEveryWayToTheScreen) {
   LibraryInitialize(0);
 }
 
+TEST(Windows, ShowNoHolesWhenTheyScrollRightAfterSomethingWasUncovered) {
+  DesktopUser user;
+  const TestWindow window({40, 40, 240, 300});
+  const Rectangle page = window->portRect;
+  SetCurrentPort(window);
+  const TextEditHandle text = TextEditNew(&page, &page);
+  std::string lines;
+  for (int line = 0; line < 60; ++line) lines += std::to_string(line * 111111) + '\r';
+  TextEditSetText(lines.data(), std::ssize(lines), text);
+  ScanRegion** const uncovered = NewEmptyRegion();
+  int scrolled = 0;
+  const struct {
+    const char* name;
+    std::function<void()> draw;
+    std::function<void(std::int16_t)> scroll;
+  } contents[] = {{"a client's own",
+                   [&] {
+                     for (std::int16_t v = 0; v < page.bottom; ++v) {
+                       const auto shade = static_cast<std::uint16_t>((v - scrolled) * 997);
+                       const RGBTriple color{shade, shade, 0xFFFF};
+                       SetForegroundRGB(&color);
+                       MovePenTo(0, v);
+                       DrawLineBy(page.right, 0);
+                     }
+                   },
+                   [&](std::int16_t dv) {
+                     scrolled += dv;
+                     ScrollRectangle(&page, 0, dv, uncovered);
+                     WindowInvalidateRegion(uncovered);
+                   }},
+                  {"text edit", [&] { TextEditUpdate(&page, text); },
+                   [&](std::int16_t dv) { TextEditScroll(0, dv, text); }}};
+  for (const auto& content : contents)
+    for (const bool isAskedFirst : {false, true}) {
+      SCOPED_TRACE(testing::Message() << content.name << isAskedFirst);
+      const auto update = [&](const ToolboxEvent& event) {
+        if (event.what != updateEvent || event.window() != window) return;
+        WindowBeginUpdate(window);
+        SetCurrentPort(window);
+        content.draw();
+        WindowEndUpdate(window);
+      };
+      user.handleEvents(update);
+      SetCurrentPort(window);
+      content.draw();
+      {
+        const TestWindow dialog({80, 80, 150, 200});
+        user.events();
+      }
+      if (isAskedFirst) dispatchMessages();
+      SetCurrentPort(window);
+      for (const std::int16_t dv : {-35, -35, 20}) content.scroll(dv);
+      user.handleEvents(update);
+      const auto shown = desktop::picture().pixels;
+      content.draw();
+      EXPECT_TRUE(shown == desktop::picture().pixels);
+    }
+  DisposeRegionHandle(uncovered);
+  TextEditDispose(text);
+}
+
 TEST(Windows, PinPointsToRectangles) {
   const Rectangle area{0, 0, 100, 200};
   EXPECT_EQ(PinPointToRect(&area, {50, 300}), 0x003200C7u);
@@ -412,6 +493,36 @@ TEST(ClientWindows, ShowControlsThoughTheyClipTheirChildrenOnEveryWayToTheScreen
     dispatchMessages();
     const POINT middle = pointIn(window, {25, 35});
     EXPECT_EQ(desktop::picture().at(middle.x, middle.y), 0u) << flags;
+
+    static constexpr lumenfold::Rectangle letters{10, 70, 40, 180};
+    const auto darkIn = [&](int from) {
+      const desktop::Image screen = desktop::picture();
+      int count = 0;
+      for (int y = 10; y < 40; ++y)
+        for (int x = from; x < from + 50; ++x)
+          count += screen.at(pointIn(window, {0, 0}).x + x, pointIn(window, {0, 0}).y + y) == 0;
+      return count;
+    };
+    const auto write = [](ToolboxWindow*, std::int16_t) {
+      MovePenTo(75, 30);
+      DrawTextNative("Words", 0, 5);
+    };
+    SetCurrentPort(window);
+    write(window, 0);
+    EXPECT_GT(darkIn(70), 0);
+    WindowValidateRect(&letters);
+    const ControlHandle text = ControlCreate(window, &letters, CountedString("Words"), true, 0, 0,
+                                             0, controlDefinition::staticText, 0);
+    dispatchMessages();
+    const int shown = darkIn(70);
+    EXPECT_GT(shown, 0);
+    write(window, 0);
+    EXPECT_EQ(darkIn(70), shown) << "the client spares it";
+    ControlDispose(text);
+    kCtrlSetUserProc(ControlGetComponent(item), 1, write);
+    ControlMoveTo(item, 70, 10);
+    dispatchMessages();
+    EXPECT_GT(darkIn(70), 0);
     ControlDispose(item);
     DetachPortFromNativeWindow(window);
     DestroyWindow(native);

@@ -60,6 +60,11 @@ void findWhatIsHiddenBy(HWND window, HRGN out) {
   });
 }
 
+void hideOnlyBeneath(HWND window, const RECT& part) {
+  withWindow(window, [&part](WindowObject& w) { w.painted = Region(part); });
+  noteArrangementChange();
+}
+
 std::uint32_t windowArrangement() {
   const auto lock = lockGdi();
   return screen().arrangement;

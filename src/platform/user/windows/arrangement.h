@@ -14,6 +14,8 @@ void noteArrangementChange();
 /// Where a window hides what lies beneath it, in screen coordinates: a transparent one only where
 /// its children do, a group box with its edge and its label.
 void findWhatIsHiddenBy(HWND window, HRGN out);
+/// From now on a window hides only this part, from its frame's top left.
+void hideOnlyBeneath(HWND window, const RECT& part);
 
 /// As GetDC; but it draws over the window's children whatever its style, for a child may be who
 /// draws.

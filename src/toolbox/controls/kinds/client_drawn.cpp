@@ -114,7 +114,9 @@ class CustomControl : public ControlKind {
 
   void trackFrom(PointVH point) {
     const WindowPortScope port(record().owner);
-    GlobalToLocalPoint(&point);
+    const Rectangle client = clientOnScreen(ownerWindow());
+    point.v = static_cast<std::int16_t>(point.v - client.top);
+    point.h = static_cast<std::int16_t>(point.h - client.left);
     track(control_, point, nullptr);
   }
 

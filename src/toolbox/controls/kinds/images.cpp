@@ -2,6 +2,7 @@
 
 #include "toolbox/controls/kinds/kind.h"
 #include "toolbox/controls/picture_resource.h"
+#include "toolbox/controls/port_scopes.h"
 
 namespace lumenfold {
 
@@ -50,6 +51,7 @@ class Picture : public ControlKind {
     if (m.number == WM_PAINT) {
       const PaintScope paint(m.window);
       const ChildDrawingScope port(record().owner, m.window);
+      const ControlLookScope look(record().owner);
       const PictureResource picture(id_);
       const Rectangle place = record().rectangle;
       picture.draw(offset(picture.bounds(), place.left, place.top));

@@ -1,7 +1,9 @@
 // Static text, and edit text, whose delegate is a static text.
 
+#include "platform/user/windows/arrangement.h"
 #include "toolbox/controls/kinds/kind.h"
 #include "toolbox/windows/window_list.h"
+#include "toolbox/windows/window_regions.h"
 
 namespace lumenfold {
 
@@ -28,7 +30,7 @@ class StaticText : public ControlKind {
   }
 
   std::int32_t place(ControlHandle control) {
-    fit(window(), Rectangle((*control)->rectangle));
+    fit(window(), Rectangle((*control)->rectangle), false);
     return noError;
   }
 
@@ -46,7 +48,7 @@ class StaticText : public ControlKind {
     MSG waiting;
     switch (m.number) {
       case WM_ERASEBKGND:
-        erasePlace(m.window, fromWord<HDC>(static_cast<Word>(m.wParam)));
+        erase(m.window, fromWord<HDC>(static_cast<Word>(m.wParam)), true);
         return 1;
       case WM_NCHITTEST:
         if (!isInPlace(m.window, unpackPoint(m.lParam))) return HTTRANSPARENT;
@@ -55,12 +57,11 @@ class StaticText : public ControlKind {
         uncoverParent(m.window);
         break;
       case WM_SETTEXT:
-        erasePlace(m.window, ChildContext(m.window));
-        if (overhang_ != PointVH{}) uncoverParent(m.window);
+        clearFor(m.window, fromWord<const char*>(m.lParam));
         [[fallthrough]];
       case WM_SETFONT: {
         const LRESULT result = m.passOn();
-        fit(m.window, placeOf(m.window));
+        fit(m.window, placeOf(m.window), true);
         return result;
       }
       case WM_PAINT:
@@ -74,7 +75,8 @@ class StaticText : public ControlKind {
   }
 
   // ---- A text that needs more room sticks out above its place, or at the left. The window is as
-  // large as both, so that nothing stays behind; but there it lets its parent be seen.
+  // large as both, so that nothing stays behind; but there it is transparent, and lies on what the
+  // client draws.
 
   /// The control's, in the parent.
   Rectangle placeOf(HWND window) const {
@@ -87,11 +89,23 @@ class StaticText : public ControlKind {
     ScreenToClient(GetParent(window), &onScreen);
     return isInside(toPoint(onScreen), placeOf(window));
   }
-  void erasePlace(HWND window, HDC context) const {
+  /// Only where the parent spares its children, nobody else erases the rest.
+  void erase(HWND window, HDC context, bool withRest) const {
     RECT area = clientAreaOf(window);
-    area.top = overhang_.v;
-    area.left = overhang_.h;
+    if (!withRest || !(GetWindowLongA(GetParent(window), GWL_STYLE) & WS_CLIPCHILDREN)) {
+      area.top = overhang_.v;
+      area.left = overhang_.h;
+    }
     eraseChild(window, context, area);
+  }
+  /// An update has begun without the letters that stick out (clearTextsThatStickOut).
+  void clearFor(HWND window, const char* next) const {
+    const std::string shown = textOfWindow(window);
+    const bool leavesLetters = overhang_ != PointVH{} &&
+                               shown != std::string_view(next ? next : "").substr(0, 255) &&
+                               !isBeingUpdated(record().owner, nativeChildBounds(window));
+    erase(window, ChildContext(window), leavesLetters);
+    if (leavesLetters) uncoverParent(window);
   }
   static void uncoverParent(HWND window) {
     constexpr int endsOfLetters = 2;  // some begin before their line, or end behind it
@@ -99,13 +113,21 @@ class StaticText : public ControlKind {
     if (IsWindowVisible(window)) InvalidateRect(GetParent(window), &covered, true);
   }
 
-  void fit(HWND window, const Rectangle& place) {
+  /// Another text keeps the room of the one before: each change of the frame has the parent drawn.
+  void fit(HWND window, const Rectangle& place, bool keepsRoom) {
     const Rectangle text = placeOfText(window, ChildContext(window, fontOf(window)), place);
-    const Rectangle frame = rectangleOf(std::min(text.top, place.top),
-                                        std::min(text.left, place.left), place.bottom, place.right);
-    overhang_ = {static_cast<std::int16_t>(place.top - frame.top),
-                 static_cast<std::int16_t>(place.left - frame.left)};
-    if (frame != nativeChildBounds(window)) placeChild(window, frame);
+    const Rectangle before = nativeChildBounds(window), room = keepsRoom ? before : place;
+    const Rectangle frame =
+        rectangleOf(std::min({text.top, place.top, room.top}),
+                    std::min({text.left, place.left, room.left}), place.bottom, place.right);
+    const PointVH overhang{static_cast<std::int16_t>(place.top - frame.top),
+                           static_cast<std::int16_t>(place.left - frame.left)};
+    if (frame == before && overhang == overhang_) return;
+    overhang_ = overhang;
+    const std::intptr_t style = GetWindowLongA(window, GWL_EXSTYLE) & ~WS_EX_TRANSPARENT;
+    SetWindowLongA(window, GWL_EXSTYLE, overhang == PointVH{} ? style : style | WS_EX_TRANSPARENT);
+    hideOnlyBeneath(window, toNative(offset(place, -frame.left, -frame.top)));
+    placeChild(window, frame);
   }
 
   std::uint32_t format() const {
@@ -126,7 +148,7 @@ class StaticText : public ControlKind {
     { const PaintScope validating(window); }
     const ToolboxWindow* owner = listedWindow(record().owner);
     if (!owner || RegionIsEmpty(owner->clipRegion)) return;
-    const ChildContext context(GetParent(window), fontOf(window));
+    const ChildContext context(GetParent(window), fontOf(window), true);
     SetBkMode(context, TRANSPARENT);
     RECT place = toNative(placeOfText(window, context, placeOf(window)));
     DrawTextA(context, textOfWindow(window).c_str(), -1, &place, format() | DT_NOCLIP);

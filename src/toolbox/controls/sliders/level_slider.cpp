@@ -23,6 +23,7 @@ Rectangle bodyOf(ControlHandle control) {
 LevelSlider::LevelSlider(ControlHandle control)
     : control_(control),
       port_((*control)->owner),
+      look_((*control)->owner),
       text_(state().labelFont, state().labelSize, state().labelFace),
       body_(bodyOf(control)) {
   state().body = body_;
@@ -161,7 +162,7 @@ bool LevelSlider::drag(std::int16_t part, PointVH press) const {
   const std::int64_t start = value();
   setValue(start, true, true);
   bool rests = isInside(press, thumbBox()) && !isKeyCodeDown(keyCode::controlWithAlt);
-  return followMouse(control_, press, [&](PointVH mouse) {
+  return followMouse(control_, look_, press, [&](PointVH mouse) {
     if ((rests = rests && isInside(mouse, thumbBox()))) return;
     if (isKeyCodeDown(keyCode::alt))
       setValue(start + std::int64_t{mouse.h - press.h} * state().step, true);
@@ -178,7 +179,7 @@ bool LevelSlider::repeatSteps(int direction, PointVH press) const {
   constexpr int firstDelay = 10;
   int delay = firstDelay;
   std::uint32_t due = GetTickCount60();
-  return followMouse(control_, press, [&](PointVH mouse) {
+  return followMouse(control_, look_, press, [&](PointVH mouse) {
     if (!isInside(mouse, trackingArea())) {
       delay = firstDelay;
     } else if (isKeyCodeDown(keyCode::control) && state().controlKeySetsDefault) {
@@ -192,8 +193,9 @@ bool LevelSlider::repeatSteps(int direction, PointVH press) const {
 }
 
 /// The balloon stays for a moment. Others work meanwhile, and may dispose of the control.
-static void linger() {
+static void linger(ControlLookScope& look) {
   constexpr std::int32_t ticks = 10;
+  const ControlLookScope::Lent clients(look);
   const CurrentPortScope ownPort;
   const WaitScope waits;
   DelayTicks(ticks, nullptr);
@@ -207,8 +209,9 @@ std::int16_t LevelSlider::track() const {
                            ? drag(part, press)
                            : repeatSteps(part == leftOfThumbPart ? -1 : 1, press);
   if (!remains) return part;
-  linger();
-  if (isControl(control_)) setValue(value(), false, true);
+  const platform::HWND window = windowOfControl(control_);
+  linger(look_);
+  if (platform::IsWindow(window)) setValue(value(), false, true);
   return part;
 }
 

@@ -61,6 +61,7 @@ class LevelSlider {
 
   ControlHandle control_;
   WindowPortScope port_;
+  mutable ControlLookScope look_;
   TextScope text_;
   Rectangle body_;
 };

@@ -174,6 +174,7 @@ class PictureSlider {
   /// Ticks and labels reach out of the body, so they go into the window too.
   void draw() const {
     const WindowPortScope port((*control_)->owner);
+    const ControlLookScope look((*control_)->owner);
     const PenScope pen;
     drawScale();
     drawBody();
@@ -269,12 +270,13 @@ class PictureSlider {
   void drag() const {
     const ControlHandle control = control_;  // this object goes with it
     const WindowPortScope port((*control)->owner);
+    ControlLookScope look((*control)->owner);
     const std::int16_t start = (*control)->value;
     const PointVH press = pressInPort();
     const int grip = isInside(press, thumb()) ? press.h - thumb().left : thumbWidth() / 2;
     int left = thumb().left;
     std::optional<int> lastMark;
-    followMouse(control, press, [&](PointVH mouse) {
+    followMouse(control, look, press, [&](PointVH mouse) {
       if (isInside(mouse, slopArea())) {
         const int wanted = mouse.h - grip;
         int reached = std::max<int>(track_.left, std::min<int>(wanted, limit().right));
@@ -287,6 +289,7 @@ class PictureSlider {
       }
       const ControlActionProc action = (*control)->action;
       if (!action || toWord(action) == -1) return;
+      const ControlLookScope::Lent clients(look);
       const ChildDrawingScope clientDraws((*control)->owner, nullptr);  // not over the slider
       action(control, variation_);
     });

@@ -27,12 +27,17 @@ inline ScanRegion** regionOf(Word parameter) {
 }
 
 /// Calls `follow` with the press, which may be over by now, and then with the mouse for as long as
-/// the button is held. False when the control has gone: looking at the button may run the client.
+/// the button is held. False when the control has gone: both may run the client.
 template <typename Follow>
-bool followMouse(ControlHandle control, PointVH press, Follow follow) {
+bool followMouse(ControlHandle control, ControlLookScope& look, PointVH press, Follow follow) {
+  const platform::HWND window = windowOfControl(control);
+  const auto isHeld = [&look] {
+    const ControlLookScope::Lent clients(look);
+    return isMouseStillHeld();
+  };
   follow(press);
-  while (isMouseStillHeld() && isControl(control)) follow(mouseInPort());
-  return isControl(control);
+  while (isHeld() && platform::IsWindow(window)) follow(mouseInPort());
+  return platform::IsWindow(window);
 }
 
 inline void disposeWorld(DrawingPort*& world) {
