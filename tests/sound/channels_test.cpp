@@ -1,7 +1,9 @@
 #include <memory>
 
+#include "sound/output/output_device.h"
 #include "sound/playing.h"
 #include "support/plain_sound.h"
+#include "support/stand_ins.h"
 
 namespace lumenfold {
 namespace {
@@ -333,6 +335,140 @@ TEST_F(Channels, RefuseWhatTheyCannotPlayAndPlayOn) {
   EXPECT_EQ(TestChannel(noteSynthesizer).now(playSoundCommand, 0, &good), badSoundChannelError);
   channel.now(waitCommand, 100);
   EXPECT_EQ(ReinitSoundChannel(channel, 0, noteSynthesizer), soundDeviceBusyError);
+}
+
+TEST_F(Channels, PlayWhatACallbackHasQueuedAsItSetsThemThen) {
+  SoundSamples steps(11025, 100);
+  for (std::size_t i = 0; i < steps.size(); i += 2) steps[i] = 20000;
+  const auto sound = soundHeaderFor(steps, 1, sampleRateOf(16000));
+  const struct {
+    ChannelCommand command;
+    double rate;
+  } settings[] = {{{setRateMultiplierCommand, 0, 2 * fixedOne}, 32000},
+                  {{setRateCommand, 0, fixedOne / 2}, 22254.5454 / 2},
+                  {{reinitCommand, 0, channelWithoutInterpolation}, 16000}};
+  for (const auto& [command, rate] : settings) {
+    SCOPED_TRACE(command.number);
+    const platform::SoundListener afterwards;
+    TestChannel channel;
+    std::uint32_t told = 0;
+    channel.atCallback = [&](const ChannelCommand&) {
+      channel.queue(playSoundCommand, 0, &sound);
+      RunChannelCommandNow(channel, &command);
+      channel.now(getRateCommand, 0, &told);
+    };
+    channel.now(installSoundCommand, 0, &sound);
+    const SoundBytes nothing(1, 0x80);
+    channel.queueTogether({play(sound), {callbackCommand}});
+    letTimePass(3000);
+    const SoundFrames heard = audible(afterwards.heard());
+    EXPECT_NEAR(heard.size(), 11025 * 22050 * (1 / 16000. + 1 / rate), 10);
+    EXPECT_NEAR(told * 22254.5454 / fixedOne, rate, 1);
+    const auto isBetween = [](platform::StereoFrame frame) {
+      return frame.left != 100 && frame.left != 20000;
+    };
+    EXPECT_EQ(std::any_of(heard.end() - 5000, heard.end(), isBetween),
+              command.number != reinitCommand);
+  }
+}
+
+TEST_F(Channels, GoOnWithTheirSoundWhenADurationThatIsRunAtOnceEnds) {
+  const SoundSamples noise = soundNoise(2 * 4410), next = soundNoise(2 * 300, 2);
+  const auto first = soundHeaderFor(noise, 2), second = soundHeaderFor(next, 2);
+  for (const std::uint16_t duration : {waitCommand, restCommand}) {
+    const platform::SoundListener afterwards;
+    TestChannel channel;
+    channel.queueTogether({play(first), play(second)});
+    letTimePass(20);
+    channel.now(duration, 100);
+    letTimePass(500);
+    EXPECT_EQ(audible(afterwards.heard()), framesOf(noise + next));
+  }
+}
+
+TEST_F(Channels, KeepTimeAfterPollingAndAStandstill) {
+  const SoundSamples music(22050 * 10, 1), tick = {100};
+  const auto background = soundHeaderFor(music, 1);
+  for (const bool polls : {true, false}) {
+    TestChannel channel, other;
+    if (polls) other.queue(playSoundCommand, 0, &background);
+    std::vector<std::uint64_t> beats;
+    const std::uint64_t start = platform::clockMilliseconds();
+    channel.atCallback = [&](const ChannelCommand&) {
+      const std::uint64_t passed = platform::clockMilliseconds() - start;
+      const bool waits = !polls || passed > 2000;
+      if (waits) beats.push_back(passed);
+      channel.queue(waitCommand, waits ? 1000 : 0);
+      channel.queue(callbackCommand);
+    };
+    channel.queueTogether({{waitCommand, 2}, {callbackCommand}});
+    letTimePass(polls ? 4000 : 1000);
+    if (!polls) platform::putClockForward(3'600'000);
+    letTimePass(1000);
+    EXPECT_NEAR(beats.size(), polls ? 6 : 5, 1);
+  }
+}
+
+TEST_F(Channels, CallBackWhenTheScheduledSoundOfTheCallbackEnds) {
+  const SoundSamples noise = soundNoise(2 * 11025);
+  ScheduledSound sounds[] = {{soundHeaderFor(noise, 2), scheduledWithCallback, 1},
+                             {soundHeaderFor(noise, 2), scheduledWithCallback, 2}};
+  TestChannel channel;
+  channel.queueTogether({{playScheduledCommand, 0, toWord(&sounds[0])},
+                         {playScheduledCommand, 0, toWord(&sounds[1])},
+                         {callbackCommand, 3}});
+  letTimePass(700);
+  EXPECT_EQ(channel.callbacks, Numbers{1});
+  letTimePass(700);
+  EXPECT_EQ(channel.callbacks, (Numbers{1, 2, 3}));
+}
+
+/// Pulled by the test; it has nothing of the library's devices but a mixer.
+struct ClientsDevice {
+  static inline InstanceReference mixer = 0;
+  OwnedInstance own;
+
+  std::int32_t prepare(std::uint32_t) {
+    SoundBufferDescription mixed = soundFormat(littleEndianSound, 2);
+    mixed.frameCount = 441;
+    const std::int32_t error = OpenSoundMixer(&mixed, 0, &mixer);
+    own = OwnedInstance(mixer);
+    return error;
+  }
+  Word passToMixer(const ComponentParamBlock& request) const {
+    return DelegateComponentCall(&request, mixer);
+  }
+};
+
+TEST_F(Channels, EndTheirWaitsOnAClientsDeviceWhetherItPlaysOrNot) {
+  const StandIn<ClientsDevice, Answers<SoundPrepareOutput, &ClientsDevice::prepare>,
+                MixerAnswers<SoundAddSource>, MixerAnswers<SoundRemoveSource>,
+                MixerAnswers<SoundGetInfo>, MixerAnswers<SoundSetInfo>,
+                MixerAnswers<SoundStartSources>, MixerAnswers<SoundStopSources>,
+                MixerAnswers<SoundSetSourceBuffer>>
+      device(soundOutputType, "mine"_4cc);
+  const SoundSamples noise = soundNoise(2 * 441);
+  const auto sound = soundHeaderFor(noise, 2);
+  TestChannel channel(sampledSynthesizerOnDevice, device);
+  channel.now(installSoundCommand, 0, &sound);
+  channel.queueTogether({{countdownCommand, 1, 7},
+                         {waitCommand, 200},
+                         {callbackCommand, 1},
+                         play(sound),
+                         {waitCommand, 40},
+                         play(sound)});
+  letTimePass(90);
+  EXPECT_EQ(channel.callbacks, Numbers{});
+  letTimePass(20);
+  EXPECT_EQ(channel.callbacks, Numbers{1});
+  SoundSamples heard;
+  for (int pull = 0; pull < 4; ++pull) {
+    SoundBufferDescription* mixed = nullptr;
+    ASSERT_EQ(SoundNextBuffer(ClientsDevice::mixer, &mixed), noError);
+    const auto* samples = static_cast<const std::int16_t*>(mixed->buffer);
+    heard.insert(heard.end(), samples, samples + 2 * mixed->frameCount);
+  }
+  EXPECT_EQ(heard, noise + SoundSamples(2 * 441) + noise);
 }
 
 TEST_F(Channels, HaveARingAsLongAsTheirRecordSays) {
