@@ -27,7 +27,7 @@ inline constexpr Operation<0x24, 14,
                                      std::uint32_t dataBytes, std::uint32_t packetCount)>
     SetupAIFFHeader;
 /// Reads from the file's position. Uncompressed samples are called bigEndianSound, whatever their
-/// size.
+/// size; of 8 bits, a converter takes that as its input but not as its output.
 inline constexpr Operation<0x24, 15,
                            ErrorCode(std::int16_t file, SoundBufferDescription*,
                                      std::uint32_t* packetCount, std::uint32_t* dataOffset)>

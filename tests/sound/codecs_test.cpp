@@ -219,7 +219,15 @@ TEST(SoundConverter, ChangesSizeSignAndChannels) {
        soundFormat(offsetBinarySound, 1, 8),
        {0x7F, 0xFF, 0},
        1,
-       {0xFF}}};
+       {0xFF}},
+      {soundFormat(littleEndianSound, 1, 24), monoWords, {9, 0x34, 0x12}, 1, {0x34, 0x12}},
+      {soundFormat(littleEndianSound, 1, 32), monoWords, {9, 9, 0x34, 0x12}, 1, {0x34, 0x12}},
+      {monoWords, soundFormat(littleEndianSound, 1, 32), {1, 2}, 1, {1, 2, 1, 2}},
+      {soundFormat(littleEndianSound, 1, 24),
+       soundFormat(littleEndianSound, 1, 32),
+       {9, 1, 2},
+       1,
+       {1, 2, 1, 2}}};
   for (const auto& each : cases)
     EXPECT_EQ(TestConverter(each.from, each.to)
                   .convert<std::uint8_t>(each.in, each.frames, each.out.size()),
@@ -236,6 +244,16 @@ TEST(SoundConverter, ChangesSizeSignAndChannels) {
   for (const auto& [from, to, error] : refused) EXPECT_EQ(TestConverter(from, to).error, error);
   const ComponentDescription source = {soundFilterType, "sour"_4cc};
   EXPECT_EQ(GetComponentOpenCount(FindNextMatchingComponent(0, &source)), 0);
+}
+
+TEST(SoundConverter, BeginsAnewWhenItWasFlushed) {
+  TestConverter converter(soundFormat(littleEndianSound, 1, 16, 22050),
+                          soundFormat(littleEndianSound, 1, 16, 44100));
+  converter.convert<std::int16_t>(SoundSamples(100, 20000), 100, 200);
+  std::uint32_t packets = 1, bytes = 1;
+  EXPECT_EQ(FlushSoundConverter(converter, nullptr, &packets, &bytes), noError);
+  EXPECT_EQ(packets + bytes, 0u);
+  EXPECT_EQ(converter.convert<std::int16_t>(SoundSamples(100, 7), 100, 200), SoundSamples(200, 7));
 }
 
 TEST(SoundConverter, ConvertsRatesWithinTheRoomThatItNames) {

@@ -30,12 +30,16 @@ using Side = SoundConverterRecord::Side;
 
 // ---- Opening -----------------------------------------------------------------------------------
 
-/// A file's header says 'twos' of samples at any size.
+/// A file's header says 'twos' or 'sowt' of samples at any size.
 FourCharacterCode codecFor(const SoundBufferDescription& sound) {
-  if (sound.format != bigEndianSound) return sound.format;
+  if (sound.format != bigEndianSound && sound.format != littleEndianSound) return sound.format;
   return sound.sampleSize == 24   ? integer24Sound
          : sound.sampleSize == 32 ? integer32Sound
-                                  : bigEndianSound;
+                                  : sound.format;
+}
+
+bool isLongAndLittleEndian(const SoundBufferDescription& sound) {
+  return sound.format == littleEndianSound && codecFor(sound) != littleEndianSound;
 }
 
 ErrorCode prepareSide(Side& side, const SoundBufferDescription& given) {
@@ -91,6 +95,20 @@ std::int32_t openChain(SoundConverterRecord& converter) {
   return error;
 }
 
+InstanceReference mixerOf(const SoundConverterRecord& converter) {
+  InstanceReference mixer = converter.head;
+  if (converter.output.format != offsetBinarySound)
+    SoundGetSource(converter.head, converter.source, &mixer);
+  return mixer;
+}
+
+/// The codecs of long samples expect them big-endian.
+std::int32_t makeLittleEndian(const SoundConverterRecord& converter, InstanceReference stage) {
+  static constexpr std::uint8_t settings[] = {0, 0, 0, 10, 'e', 'n', 'd', 'a', 0,
+                                              1, 0, 0, 0,  8,   0,   0,   0,   0};
+  return SoundSetInfo(stage, converter.source, soundFormatAtomsInfo, toWord(settings));
+}
+
 std::uint32_t stepOf(const SoundConverterRecord& converter) {
   if (converter.output.flags & mixWithoutRateConversion) return fixedOne;
   return rateStep(converter.input.sampleRate, fixedOne, converter.output.sampleRate);
@@ -108,6 +126,11 @@ ErrorCode openSoundConverter(const SoundBufferDescription* input,
   if (const std::int32_t error = SoundSetSourceBuffer(converter->head, converter->source,
                                                       &converter->request, prepareSoundOnly))
     return static_cast<ErrorCode>(error);
+  std::int32_t error = noError;
+  if (isLongAndLittleEndian(*input)) error = makeLittleEndian(*converter, mixerOf(*converter));
+  if (!error && isLongAndLittleEndian(*output))
+    error = makeLittleEndian(*converter, converter->head);
+  if (error) return static_cast<ErrorCode>(error);
   *out = converter.release();
   return noError;
 }
@@ -221,7 +244,7 @@ ErrorCode flushSoundConverter(SoundConverter converter, void* output, std::uint3
   SoundBufferDescription silence = converter->input;
   silence.sampleRate = converter->output.sampleRate;
   silence.frameCount = converter->output.packing.framesPerPacket - 1;
-  if (silence.frameCount == 0) return noError;
+  if (silence.frameCount == 0) return resetSoundConverter(converter);
   const ErrorCode error = run(*converter, silence, output, 1, outputPackets, outputBytes);
   return error ? error : resetSoundConverter(converter);  // the silence left over is no sound
 }
@@ -232,11 +255,9 @@ ErrorCode getSoundConverterInfo(SoundConverter converter, FourCharacterCode info
 
 /// A decompressor's settings may change the size of its packets.
 void learnInputPacking(SoundConverterRecord& converter) {
-  InstanceReference mixer = converter.head;
-  if (converter.output.format != offsetBinarySound)
-    SoundGetSource(converter.head, converter.source, &mixer);
   CompressionInfo packing;
-  if (SoundGetInfo(mixer, converter.source, soundCompressionInfo, &packing) != noError) return;
+  if (SoundGetInfo(mixerOf(converter), converter.source, soundCompressionInfo, &packing) != noError)
+    return;
   fitToChannels(packing, converter.input.channelCount);
   if (packing.framesPerPacket != 0 && packing.bytesPerFrame != 0) converter.input.packing = packing;
 }
