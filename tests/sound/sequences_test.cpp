@@ -1,5 +1,6 @@
 // Random sequences on several channels at once, beside a plain model of what is to be heard. Each
-// program plays once for every channel, with the others mute: they must not disturb it.
+// program plays once for every channel, with the others mute: they must not disturb it. Half of the
+// channels get all their commands at first, the others from their callbacks.
 
 #include <lumenfold/time_bases.h>
 
@@ -105,6 +106,7 @@ class Sounds : public Sequence {
     const auto [frames, step] = makeSound();
     commands.push_back(play(headers_.back()));
     append(convert(frames, step));
+    if (pick(0, 2) == 0) commands.push_back(play(pick(0, 1) ? skipped_ : empty_));
   }
 
   void prepare(TestChannel& channel) override {
@@ -164,6 +166,16 @@ class Sounds : public Sequence {
   }
 
   const int kind_;
+  const SoundSamples words_ = SoundSamples(1000, 20000);
+  const SoundBytes bytes_ = SoundBytes(1000, 0xFF);
+  const AddressedSoundHeader skipped_ =  // its chain can't be built then
+      kind_ == bytes ? soundHeaderFor(words_, 1) : soundHeaderFor(bytes_, 1);
+  const AddressedSoundHeader empty_ = [this] {
+    AddressedSoundHeader sound =
+        kind_ == bytes ? soundHeaderFor(bytes_, 1) : soundHeaderFor(words_, 1);
+    sound.header.frameCount = 0;
+    return sound;
+  }();
   std::deque<SoundBytes> data_;
   std::deque<AddressedSoundHeader> headers_;
 };
@@ -245,6 +257,18 @@ class Sequences : public testing::TestWithParam<FourCharacterCode> {
     return program;
   }
 
+  static void give(TestChannel& channel, const std::vector<ChannelCommand>& commands,
+                   bool throughCallbacks) {
+    channel.atCallback = [&, throughCallbacks,
+                          next = std::size_t{0}](const ChannelCommand& callback) mutable {
+      for (std::size_t more = throughCallbacks ? 1 + next % 3 : commands.size();
+           more > 0 && next < commands.size(); --more)
+        EXPECT_EQ(QueueChannelCommand(channel, &commands[next++], true), noError);
+      if (next < commands.size()) QueueChannelCommand(channel, &callback, true);
+    };
+    channel.queue(callbackCommand);
+  }
+
   /// The channel with that index, or all.
   static SoundFrames hear(const Program& program, std::size_t index) {
     const platform::StoppedClock stopped;
@@ -256,8 +280,7 @@ class Sequences : public testing::TestWithParam<FourCharacterCode> {
     for (std::size_t i = 0; i < channels.size(); ++i) {
       program[i]->prepare(channels[i]);
       if (index < channels.size() && index != i) channels[i].now(setVolumeCommand, 0, 0);
-      for (const ChannelCommand& command : program[i]->commands)
-        EXPECT_EQ(QueueChannelCommand(channels[i], &command, true), noError);
+      give(channels[i], program[i]->commands, i % 2);
     }
     platform::letTimePass(20'000);
     return listener.heard();
