@@ -137,6 +137,15 @@ TEST_F(Watching, AFrameWithLittleInCommonIsCompressedAgainAsAKeyFrame) {
   EXPECT_EQ(answeredSimilarity, 0);
 }
 
+TEST_F(Watching, ASequenceOutlivesThePortThatWasCurrentWhenItBegan) {
+  {
+    const plain::World current(32, rectAt(0, 0, 9, 9));
+    ASSERT_EQ(begin(0, codec.component), noError);
+  }
+  EXPECT_EQ(run(source.handle()), noError);
+  EXPECT_EQ(bands.size(), 1u);
+}
+
 TEST_F(Watching, AnAsynchronousCompressorsResultsComeWithItsReport) {
   capabilities.capabilityFlags = codecCan::workAsynchronously;
   const ImageWorld readable(32, 6, 5);

@@ -66,12 +66,18 @@ ErrorCode compressSequenceFrame(Sequence& sequence, const CompressionRequest& re
 
 // ---- Still images ------------------------------------------------------------------------------
 
+/// The pixels are given, so any port will do, but it has to be there: one that was current at an
+/// earlier frame may have been closed.
+void useCurrentPort(Sequence& sequence) {
+  sequence.port = currentPort();
+  sequence.device = currentDevice();
+}
+
 /// The current port, the description and the source rectangle.
 void beginCompressing(Sequence& sequence, PixelMap** source, const Rectangle* rect,
                       ImageDescription** description) {
   sequence.compresses = true;
-  sequence.port = currentPort();
-  sequence.device = currentDevice();
+  useCurrentPort(sequence);
   sequence.description = description;
   sequence.sourceRect = rect ? *rect : (*source)->bounds;
   sequence.dataSize = INT32_MAX;
@@ -166,8 +172,7 @@ ErrorCode runCompressionFrame(Sequence& sequence, PixelMap** source, const Recta
   sequence.sourceRect = rect ? *rect : (*source)->bounds;
   sequence.compression.sizeOut = size;
   sequence.compression.similarityOut = similarity;
-  const CurrentPortScope scope;
-  setThreadCurrentPort(sequence.port);
+  useCurrentPort(sequence);
   const ImageOperation operation{completion};
   return RunImageOperation(&operation, compressFrameMode, &sequence, nullptr, &sequence.sourceRect,
                            source, data, walkFlag::everyDevice);
