@@ -12,6 +12,7 @@
 #include "frame/math/rescaling.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"
+#include "movie/editing/edit_lists.h"
 
 namespace lumenfold {
 namespace {
@@ -24,19 +25,27 @@ std::int64_t timesRatio(std::int64_t value, FixedPoint numerator, FixedPoint den
   return toInteger(wide);
 }
 
-bool changesPace(FixedPoint rate) { return rate != 0 && rate != fixedOne; }
+/// A span in another scale, and at another pace. That is reckoned in the finer of the two scales.
+TimeValue convertAtPace(std::int64_t span, TimeScale from, TimeScale to, FixedPoint numerator,
+                        FixedPoint denominator) {
+  return static_cast<TimeValue>(numerator == denominator ? rescale(span, from, to)
+                                : from > to
+                                    ? rescale(timesRatio(span, numerator, denominator), from, to)
+                                    : timesRatio(rescale(span, from, to), numerator, denominator));
+}
+
+FixedPoint paceOf(FixedPoint rate) { return rate == 0 ? fixedOne : rate; }
 
 TimeValue toMediaDuration(TrackRecord& track, TimeValue span, FixedPoint rate) {
+  if (rate == holdingRate) return 0;
   const TimeScale from = movieOf(track).header.timeScale;
-  const std::int64_t scaled =
-      rescale(span, from, track.media ? (*track.media)->header.timeScale : from);
-  return static_cast<TimeValue>(changesPace(rate) ? timesRatio(scaled, rate, fixedOne) : scaled);
+  return convertAtPace(span, from, track.media ? (*track.media)->header.timeScale : from,
+                       paceOf(rate), fixedOne);
 }
 
 TimeValue toMovieDuration(MediaRecord& media, TimeValue span, FixedPoint rate) {
-  const std::int64_t paced = changesPace(rate) ? timesRatio(span, fixedOne, rate) : span;
-  return static_cast<TimeValue>(
-      rescale(paced, media.header.timeScale, movieOf(media).header.timeScale));
+  return convertAtPace(span, media.header.timeScale, movieOf(media).header.timeScale, fixedOne,
+                       paceOf(rate));
 }
 
 template <typename Record>

@@ -242,24 +242,31 @@ PlaySegment shownBetween(const TrackRecord& track, TimeValue start, TimeValue en
   return shown;
 }
 
+std::vector<EditPiece> endingWith(const TrackRecord& track, const EditPiece& piece,
+                                  TimeValue mediaTime) {
+  std::int32_t sample = 0;
+  TimeValue start = 0, duration = 0;
+  if (MediaHandlerTimeToSample(track.handler(), mediaTime, &sample, &start, &duration) ||
+      mediaTimeAfter(track, piece, piece.duration - 1) < endOfSpan(start, duration))
+    return {piece};
+  EditPiece shown = piece, held = {{0, start, holdingRate}, endOfSpan(start, duration)};
+  shown.mediaEnd = start;
+  shown.duration = offsetOfMedia(track, piece, start);
+  held.duration = piece.duration - shown.duration;
+  return shown.duration > 0 ? std::vector{shown, held} : std::vector{held};
+}
+
 std::vector<EditPiece> settled(const TrackRecord& track, const EditPiece& piece) {
   const TimeValue mediaEnd = mediaDurationOf(track);
   if (isEmpty(piece) || mediaEnd == 0 || !track.handler() ||
       mediaTimeAfter(track, piece, piece.duration - 1) < mediaEnd)
     return {piece};
-  EditPiece shown = piece, held = {emptyEdit(0), emptyEditTime};
-  shown.mediaEnd = mediaEnd;
-  if (!isHeard(track)) {
-    std::int32_t sample = 0;
-    TimeValue start = 0, duration = 0;
-    if (MediaHandlerTimeToSample(track.handler(), mediaEnd - 1, &sample, &start, &duration))
-      return {piece};
-    held = {{0, start, holdingRate}, mediaEnd};
-    shown.mediaEnd = start;
-  }
-  shown.duration = offsetOfMedia(track, piece, shown.mediaEnd);
-  held.duration = piece.duration - shown.duration;
-  return shown.duration > 0 ? std::vector{shown, held} : std::vector{held};
+  if (!isHeard(track)) return endingWith(track, piece, mediaEnd - 1);
+  EditPiece heard = piece, silence = {emptyEdit(0), emptyEditTime};
+  heard.mediaEnd = mediaEnd;
+  heard.duration = offsetOfMedia(track, piece, mediaEnd);
+  silence.duration = piece.duration - heard.duration;
+  return heard.duration > 0 ? std::vector{heard, silence} : std::vector{silence};
 }
 
 // ---- Changing ----------------------------------------------------------------------------------
@@ -270,6 +277,17 @@ void settleEdits(TrackRecord& track) {
     for (const EditPiece& part : settled(track, {edit, 0})) edits.push_back(part);
   track.edits = std::move(edits);
   track.cachedEdit = {};
+}
+
+TimeValue rescaleEdits(std::vector<EditEntry>& edits, TimeScale from, TimeScale to) {
+  std::int64_t oldEnd = 0, newEnd = 0;
+  for (EditEntry& edit : edits) {
+    oldEnd += edit.duration;
+    const std::int64_t start =
+        std::exchange(newEnd, std::min(rescale(oldEnd, from, to), longestTrack));
+    edit.duration = static_cast<TimeValue>(newEnd - start);
+  }
+  return static_cast<TimeValue>(newEnd);
 }
 
 void fitEditsToTrack(TrackRecord& track) {

@@ -13,7 +13,7 @@ namespace lumenfold {
 
 inline constexpr std::int64_t longestTrack = std::numeric_limits<TimeValue>::max();
 
-/// Of an edit that holds a picture: as slow as can be, for 0 counts as 1.0.
+/// Of an edit that holds a picture. Its media stands; 0 counts as 1.0.
 inline constexpr FixedPoint holdingRate = 1;
 
 constexpr EditEntry emptyEdit(TimeValue duration) { return {duration, emptyEditTime, fixedOne}; }
@@ -46,6 +46,10 @@ struct EditPiece : EditEntry {
 /// What lies between two times, cut to the track.
 std::vector<EditPiece> piecesOf(TrackRecord& track, TimeValue start, TimeValue end);
 
+/// A piece of pictures, ending with the one at a media time. Where it would go on behind that, the
+/// picture is held in an edit of its own.
+std::vector<EditPiece> endingWith(const TrackRecord& track, const EditPiece& piece,
+                                  TimeValue mediaTime);
 /// A piece that lasts longer than its media, so that what follows there later can't change it: the
 /// held picture gets an edit of its own, which stands in the last sample, and the rest of a sound
 /// is empty.
@@ -55,6 +59,10 @@ void settleEdits(TrackRecord& track);
 
 /// From the first to the last moment between two times at which the track shows something.
 PlaySegment shownBetween(const TrackRecord& track, TimeValue start, TimeValue end);
+
+/// Brings the durations into another scale, and answers their sum. Each edit ends where it did, so
+/// that no rounding moves what follows.
+TimeValue rescaleEdits(std::vector<EditEntry>& edits, TimeScale from, TimeScale to);
 
 /// Makes the durations add up to the track's, without changing what it shows. Whoever changes the
 /// list does this first.

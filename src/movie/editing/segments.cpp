@@ -52,24 +52,33 @@ FixedPoint stretchedRate(FixedPoint rate, TimeValue oldLength, TimeValue newLeng
   return stretched == 0 ? holdingRate : stretched;
 }
 
-/// Each edit keeps its media, in its share of the new length.
-void stretch(std::span<EditEntry> edits, TimeValue oldLength, TimeValue newLength) {
-  TimeValue left = newLength;
-  for (EditEntry& edit : edits) {
-    const FixedPoint rate = edit.rate == 0 ? fixedOne : edit.rate;
-    const TimeValue duration = edit.duration;
-    if (&edit == &edits.back()) {
-      if (left > 0) edit.rate = stretchedRate(rate, duration, left);
-      edit.duration = left;
-    } else {
-      edit.rate = stretchedRate(rate, oldLength, newLength);
-      const TimeValue share = edit.rate == holdingRate
-                                  ? multiplyDivideWide(duration, newLength, oldLength)
-                                  : multiplyDivideWide(duration, rate, edit.rate);
-      edit.duration = std::clamp(share, 0, left);
-    }
-    left -= edit.duration;
+/// Whether a slower edit could show what its media has behind it.
+bool canPassItsEnd(const TrackRecord& track, const EditEntry& edit) {
+  return track.handler() && !isEmpty(edit) &&
+         mediaTimeAfter(track, edit, edit.duration) < (*track.media)->header.duration;
+}
+
+/// Each edit keeps its media, and ends within a unit of its place. One of pictures gets the rate at
+/// which that media fills it, and goes on to no other picture where no rate is exact enough. Sound
+/// keeps one rate, which is its pitch.
+std::vector<EditEntry> stretched(const TrackRecord& track, std::span<const EditEntry> edits,
+                                 TimeValue oldLength, TimeValue newLength) {
+  const bool heard = isHeard(track);
+  std::vector<EditEntry> result;
+  TimeValue oldEnd = 0, newEnd = 0;
+  for (const EditEntry& edit : edits) {
+    oldEnd += edit.duration;
+    const TimeValue start = std::exchange(newEnd, multiplyDivideWide(oldEnd, newLength, oldLength));
+    EditPiece piece = {{newEnd - start, edit.mediaTime, edit.rate ? edit.rate : fixedOne}, 0};
+    if (piece.duration == 0) continue;
+    piece.rate = heard ? stretchedRate(piece.rate, oldLength, newLength)
+                       : stretchedRate(piece.rate, edit.duration, piece.duration);
+    std::vector<EditPiece> parts = {piece};
+    if (!heard && piece.duration > edit.duration && canPassItsEnd(track, edit))
+      parts = endingWith(track, piece, mediaTimeAfter(track, edit, edit.duration - 1));
+    result.insert(result.end(), parts.begin(), parts.end());
   }
+  return result;
 }
 
 ErrorCode scaleRange(TrackRecord& track, TimeValue start, TimeValue end, TimeValue length,
@@ -89,7 +98,9 @@ ErrorCode scaleRange(TrackRecord& track, TimeValue start, TimeValue end, TimeVal
   const auto [first, last] = cutOut(track, start, end);
   const std::span edits = std::span(track.edits).subspan(first, last - first);
   if (rescale) {
-    stretch(edits, end - start, length);
+    const std::vector<EditEntry> made = stretched(track, edits, end - start, length);
+    track.edits.erase(track.edits.begin() + first, track.edits.begin() + last);
+    track.edits.insert(track.edits.begin() + first, made.begin(), made.end());
   } else {
     for (EditEntry& edit : edits)
       if (edit.rate != holdingRate) edit.rate = multiplyFixed(edit.rate, factor);

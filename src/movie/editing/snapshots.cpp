@@ -85,8 +85,7 @@ void restoreEdits(const RecordedTrack& record) {
   TrackRecord& track = **record.track;
   const MovieRecord& movie = movieOf(track);
   track.edits = record.edits;
-  for (EditEntry& edit : track.edits)
-    edit.duration = inScaleOf(movie, edit.duration, record.timeScale);
+  rescaleEdits(track.edits, record.timeScale, movie.header.timeScale);
   track.header.duration = inScaleOf(movie, record.duration, record.timeScale);
   if (record.timeScale != movie.header.timeScale)  // the track may have been away when it changed
     tellHandler(track.handler(), MediaHandlerSetMovieTimeScale, movie.header.timeScale);

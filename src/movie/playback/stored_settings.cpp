@@ -8,6 +8,7 @@
 #include "frame/math/rescaling.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"
+#include "movie/editing/edit_lists.h"
 
 namespace lumenfold {
 namespace {
@@ -70,20 +71,15 @@ TimeScale scaleOfEdits(const TrackRecord& track) {
 }
 
 bool fitsScale(const TrackRecord& track, TimeScale scale) {
-  Integer128 duration = 0;
-  for (const EditEntry& edit : track.edits)
-    duration += rescaleCount(edit.duration, scaleOfEdits(track), scale);
-  return duration <= std::numeric_limits<TimeValue>::max();
+  std::int64_t duration = 0;
+  for (const EditEntry& edit : track.edits) duration += edit.duration;
+  return rescale(duration, scaleOfEdits(track), scale) <= longestTrack;
 }
 
-ErrorCode rescaleEdits(TrackRecord& track, TimeScale scale) {
+ErrorCode changeScale(TrackRecord& track, TimeScale scale) {
   const TimeScale from = scaleOfEdits(track);
   if (from == scale) return noError;
-  track.header.duration = 0;
-  for (EditEntry& edit : track.edits) {
-    edit.duration = static_cast<TimeValue>(rescaleCount(edit.duration, from, scale));
-    track.header.duration += edit.duration;
-  }
+  track.header.duration = rescaleEdits(track.edits, from, scale);
   track.cachedEdit = {};
   markChanged(track);
   return tellHandler(track.handler(), MediaHandlerSetMovieTimeScale, scale);
@@ -128,7 +124,7 @@ ErrorCode setTimeScale(MovieRecord& movie, TimeScale scale) {
   for (const Track track : movie.tracks)
     if (!fitsScale(**track, scale)) return invalidDurationError;
   ErrorCode error =
-      forEachTrack(movie, [=](TrackRecord& track) { return rescaleEdits(track, scale); });
+      forEachTrack(movie, [=](TrackRecord& track) { return changeScale(track, scale); });
   rescaleOwnTimes(movie, scale);
   if (!error)
     error = forEachTrack(movie, [=](TrackRecord& track) { return settleOwnScale(track, old); });

@@ -204,6 +204,59 @@ TEST_F(Editing, ScalingGivesTheNewLengthAndEachEditItsShare) {
   }
 }
 
+TEST_F(Editing, PicturesThatAreEditsOfTheirOwnKeepTheirPlacesAtAnyLength) {
+  constexpr int count = 120;
+  constexpr TestVideo video = {.frames = 2 * count, .frameDuration = 50};
+  const struct {
+    TimeValue length;  // 6000 stays
+    TimeScale scale;
+    bool undoes;
+  } cases[] = {{4500, 600, false}, {6131, 600, false}, {8000, 600, false}, {6000, 1000, false},
+               {6000, 37, false},  {6000, 1000, true}, {3000, 1000, false}};
+  for (const auto& [length, scale, undoes] : cases) {
+    SCOPED_TRACE(testing::Message() << length << " in " << scale << " undone " << undoes);
+    const MemoryMovie film;
+    const Track track = addVideoTrack(film, video);
+    for (int frame = 0; frame < count; ++frame) TrackDeleteSegment(track, 50 * frame, 50);
+    ASSERT_EQ(TrackGetEditCount(track), count);
+    const MovieEditSnapshot snapshot = MovieSnapshotEdits(film);
+    ASSERT_EQ(MovieScaleSegment(film, 0, 6000, length), noError);
+    ASSERT_EQ(MovieSetTimeScale(film, scale), noError);
+    if (undoes) {
+      ASSERT_EQ(MovieRestoreEditSnapshot(film, snapshot), noError);
+    }
+    MovieDisposeEditSnapshot(snapshot);
+    const TimeValue end = TrackGetDuration(track);
+    ASSERT_EQ(end, std::int64_t{length} * scale / 600);
+    for (TimeValue time = 0; time < end; ++time) {
+      const auto pictureAt = [&](TimeValue at) { return std::clamp(at, 0, end - 1) * count / end; };
+      const std::string shown = sampleAt(track, time);
+      ASSERT_TRUE(shown == frameBytes(video, 2 * pictureAt(time) + 1) ||
+                  shown == frameBytes(video, 2 * pictureAt(time - 1) + 1) ||
+                  shown == frameBytes(video, 2 * pictureAt(time + 1) + 1))
+          << time;
+    }
+  }
+}
+
+TEST_F(Editing, StretchedSoundKeepsOnePitch) {
+  const Track track = addSoundTrack(movie);
+  for (TimeValue time = 0; time < 300; time += 7) TrackDeleteSegment(track, time, 5);
+  const std::int32_t pieces = TrackGetEditCount(track);
+  const TimeValue old = TrackGetDuration(track);
+  ASSERT_EQ(TrackScaleSegment(track, 0, old, old * 3 / 4), noError);
+  EXPECT_EQ(TrackGetEditCount(track), pieces);
+  for (const EditEntry& edit : editsOf(track)) EXPECT_EQ(edit.rate, editsOf(track).front().rate);
+}
+
+TEST_F(Editing, SlidesOfWholeSecondsAllShowAtDoubleSpeed) {
+  constexpr TestVideo slides = {.frameDuration = 1, .timeScale = 1};
+  const Track track = addVideoTrack(movie, slides);
+  ASSERT_EQ(TrackScaleSegment(track, 0, 6000, 3000), noError);
+  for (TimeValue time = 0; time < 3000; ++time)
+    ASSERT_EQ(sampleAt(track, time), frameBytes(slides, time / 300)) << time;
+}
+
 TEST_F(Editing, SpansAtAndBeyondTheEnds) {
   const Track track = addVideoTrack(movie);
   const Edits whole = {{600, 0, fixedOne}};
@@ -499,11 +552,27 @@ TEST_F(Editing, AHeldPictureStaysWhatItWas) {
   expectHeld(held, 2940);
 }
 
-TEST_F(Editing, AMomentOfAFilmCanBeStretchedToMinutes) {
-  const Track track = addVideoTrack(movie);
-  ASSERT_EQ(TrackScaleSegment(track, 60, 1, 300 * 600), noError);
-  for (const TimeValue time : {0, 150 * 600, 300 * 600})
-    EXPECT_EQ(sampleAt(track, 60 + time), frameBytes({}, 1)) << time;
+TEST_F(Editing, APictureShowsAloneForAsLongAsItIsStretched) {
+  const struct {
+    TimeValue frameDuration;
+    TimeScale scale;
+    TimeValue start, length, minutes;
+  } cases[] = {{60, 600, 60, 1, 5},
+               {20, 600, 39, 1, 1},
+               {20, 600, 20, 20, 10},
+               {20, 600, 20, 20, 60},
+               {1001, 24'000, 26, 25, 2}};
+  for (const auto& [frameDuration, scale, start, length, minutes] : cases) {
+    SCOPED_TRACE(testing::Message() << length << " to " << minutes << " minutes");
+    const TestVideo video = {.frameDuration = frameDuration, .timeScale = scale};
+    const MemoryMovie film;
+    const Track track = addVideoTrack(film, video);
+    const TimeValue stretched = minutes * 60 * 600;
+    ASSERT_EQ(TrackScaleSegment(track, start, length, stretched), noError);
+    for (const int tenth : {0, 5, 7, 9})
+      EXPECT_EQ(sampleAt(track, start + stretched / 10 * tenth), frameBytes(video, 1)) << tenth;
+    EXPECT_EQ(sampleAt(track, start + stretched - 1), frameBytes(video, 1));
+  }
 }
 
 TEST_F(Editing, ASoundThatIsOverStaysSilentWhenAnotherFollows) {
