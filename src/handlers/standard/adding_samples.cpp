@@ -3,7 +3,10 @@
 #include <lumenfold/sample_descriptions.h>
 
 #include "handlers/sample_lookups.h"
+#include "handlers/standard/sample_table_atoms.h"
 #include "handlers/standard/standard_handler.h"
+#include "movie/atoms/atom_writer.h"
+#include "movie/core/records.h"
 
 namespace lumenfold {
 namespace {
@@ -316,7 +319,13 @@ std::int32_t StandardHandler::prepareToAdd(Handle description) {
   return noError;
 }
 
+void StandardHandler::noteTableSize() const {
+  if (!media_ || !table_) return;
+  (*media_)->tableSize = storedSizeOf(*table_);
+}
+
 std::int32_t StandardHandler::noteGrowth(TimeValue mediaDuration, std::int32_t chunkCount) {
+  noteTableSize();
   if (mediaDuration > mediaDuration_) {
     mediaDuration_ = mediaDuration;
     if (media_) MediaSetDuration(media_, mediaDuration);
@@ -369,6 +378,9 @@ std::int32_t StandardHandler::addSample(Handle data, std::int32_t offsetInData, 
   if (!entry) return noDataHandlerError;
   if (!entry->writing && !editing_) return notOpenForWritingError;
   if (const std::int32_t error = openWriting(index)) return error;
+  if (media_)
+    if (const ErrorCode error = testRoomForMovie(movieOf(**media_), entry->handler, size))
+      return error;
   std::int32_t offset = 0;
   if (const std::int32_t error =
           DataHandlerAppend(entry->handler, data, offsetInData, size, &offset))

@@ -261,4 +261,15 @@ std::int32_t writeSampleTable(AtomWriter* writer, const SampleTable& table,
                    [&] { return TableWriter(writer, table, target).writeChildren(); });
 }
 
+std::int64_t storedSizeOf(const SampleTable& table) {
+  constexpr std::int64_t word = sizeof(std::uint32_t);
+  const std::int64_t words = 2 * std::ssize(table.timeRuns) + 3 * std::ssize(table.chunkRuns) +
+                             std::ssize(table.chunkOffsets) + std::ssize(table.sizeSums) +
+                             std::ssize(table.sampleIds) + 2 * std::ssize(table.shadowSyncs) +
+                             (table.syncSamples ? std::ssize(*table.syncSamples) : 0);
+  const std::int64_t descriptions = std::ssize(table.descriptions);
+  return words * word +
+         (descriptions ? descriptions * GetHandleLength(table.descriptions.back()) : 0);
+}
+
 }  // namespace lumenfold

@@ -19,5 +19,7 @@ namespace lumenfold {
 /// The target turns the byte order of the descriptions' own fields.
 ErrorCode readSampleTable(AtomReaderCursor*, SampleTable&, InstanceReference target);
 std::int32_t writeSampleTable(AtomWriter*, const SampleTable&, InstanceReference target);
+/// About what that writes.
+std::int64_t storedSizeOf(const SampleTable&);
 
 }  // namespace lumenfold

@@ -116,6 +116,7 @@ std::int32_t StandardHandler::readDataInformationAtom(AtomReaderCursor* cursor) 
 std::int32_t StandardHandler::readSampleTableAtom(AtomReaderCursor* cursor) {
   ChunkCacheDispose(target_);
   if (const std::int32_t error = SampleTableRead(target_, cursor, 0)) return error;
+  noteTableSize();
   return ChunkCacheCreate(target_);
 }
 

@@ -211,6 +211,7 @@ class StandardHandler {
 
   std::int32_t prepareToAdd(Handle description);
   std::int32_t noteGrowth(TimeValue mediaDuration, std::int32_t chunkCount);
+  void noteTableSize() const;
   std::int32_t findSampleAtOffset(std::int32_t chunk, std::int32_t offset);
   bool matchesAt(std::int32_t sample, const SampleReferenceRecord&, std::int32_t descriptionIndex);
   std::optional<TimeValue> findExisting(const SampleReferenceRecord&,

@@ -16,8 +16,12 @@
 #include <lumenfold/movie_files.h>
 #include <lumenfold/movies.h>
 #include <lumenfold/os_utilities.h>
+#include <lumenfold/pixel_maps.h>
+
+#include <limits>
 
 #include "components/answers.h"
+#include "drawing/geometry/rectangles.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "movie/atoms/atom_writer.h"
@@ -213,6 +217,26 @@ ErrorCode writeMovie(Movie handle, AtomWriter* writer) {
   return setHandleLength(writer->output, writer->fill);
 }
 
+/// About as much as the movie takes, and not less: told quickly, for it is asked with each sample.
+std::int64_t sizeForSure(const MovieRecord& movie) {
+  // Heads, names, data references; and what is still to come once the samples are there.
+  constexpr std::int64_t restOfEach = 0x4000;
+  const auto sizeOf = [](auto... handles) {
+    return ((handles ? std::int64_t{GetHandleLength(asHandle(handles))} : 0) + ...);
+  };
+  std::int64_t size = restOfEach + sizeOf(movie.userData, movie.colorTable, movie.storedClip);
+  for (const Track each : movie.tracks) {
+    const TrackRecord& track = **each;
+    size += restOfEach + std::ssize(track.edits) * std::int64_t{storedEditSize} +
+            sizeOf(track.userData, track.references, track.attachedHandle, track.clip);
+    if (track.matte) size += (*track.matte)->bytesPerRow() * heightOf((*track.matte)->bounds);
+    if (track.media)
+      size +=
+          (*track.media)->tableSize + sizeOf((*track.media)->userData, (*track.media)->inputMap);
+  }
+  return size;
+}
+
 ErrorCode writeToHandle(Movie movie, Handle to) { return writeMovieToHandle(movie, to, nullptr); }
 
 ErrorCode writeToDataFork(Movie movie, FileReference file, std::int32_t offset,
@@ -255,6 +279,14 @@ ErrorCode writeMovieToHandle(Movie movie, Handle to, Handle selfDataReference) {
   AtomWriter writer = {.output = to, .selfDataReference = selfDataReference};
   return inTurn([&] { return AtomWriterBegin(&writer, false, false); },
                 [&] { return writeMovie(movie, &writer); });
+}
+
+ErrorCode testRoomForMovie(const MovieRecord& movie, InstanceReference dataHandler,
+                           std::int64_t more) {
+  constexpr std::int64_t longestFork = std::numeric_limits<std::int32_t>::max();
+  std::int32_t end = 0;
+  const bool isNear = DataHandlerGetFileSize(dataHandler, &end) == noError && end > longestFork / 2;
+  return isNear && end + more + sizeForSure(movie) > longestFork ? diskFullError : noError;
 }
 
 }  // namespace lumenfold

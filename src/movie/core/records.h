@@ -85,6 +85,7 @@ struct MediaRecord {
   bool excludedFromMasterClock = false;  // while it is disposed of
   AtomContainer inputMap = nullptr;
   std::uint32_t flags = 0;
+  std::int64_t tableSize = 0;  // about what its handler will store of the samples
 
   /// Of the data reference that new samples go to.
   std::int16_t writingIndex() const { return std::max<std::int16_t>(dataReferenceIndex, 1); }

@@ -413,6 +413,37 @@ TEST_F(MovieFiles, AForkEndsAtTwoGigabytes) {
   EXPECT_EQ(MovieFileClose(file), 0);
 }
 
+TEST_F(MovieFiles, ARecordingIsFullWhileItsMovieStillFits) {
+  FileMovie movie(spec);
+  std::int32_t count = 4;
+  ASSERT_EQ(MovieFileAppendMediaData(movie.file(), &count, "data", nullptr), noError);
+  ASSERT_EQ(MovieFileFlush(movie.file()), noError);
+  ASSERT_EQ(SetFileLength(movie.file(), 0x7FFFFFFF - 1'000'000), noError);
+
+  // Small samples of all sizes have the longest tables.
+  constexpr TestVideo video = {};
+  const TestHandle description(bytesOfValue(describeVideo(video))), data(std::string(32, 'x'));
+  std::int32_t recorded = 0;
+  const Track track = addTrack(movie, videoMediaType, 600, 8, 6, [&](Media media) {
+    const auto add = [&] {
+      return MediaAddSample(media, data, 0, 8 + recorded % 24, 1 + recorded % 2, description, 1,
+                            recorded % 2 ? sampleNotSync : 0, nullptr);
+    };
+    while (add() == noError) ++recorded;
+    EXPECT_EQ(add(), diskFullError);
+    const MemoryMovie other;
+    EXPECT_EQ(TrackInsertSegment(addVideoTrack(other), MediaGetTrack(media), 0, 600, 0),
+              diskFullError);
+    TakeMovieError();
+  });
+  EXPECT_GT(recorded, 20'000);
+  movie.save();
+  const OwnedMovie opened = openMovie(spec);
+  ASSERT_TRUE(opened);
+  EXPECT_EQ(MediaGetSampleCount(TrackGetMedia(MovieGetTrackByIndex(opened, 1))), recorded);
+  EXPECT_EQ(sampleAt(MovieGetTrackByIndex(opened, 1), TrackGetDuration(track) - 1).front(), 'x');
+}
+
 TEST_F(MovieFiles, AMovieThatMovedWithItsDataOpensWithoutAQuestion) {
   makeDependentMovie(false);
   std::filesystem::create_directory(folder.host("new"));
