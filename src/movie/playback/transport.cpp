@@ -60,6 +60,11 @@ void disposeTimeCallbacks(MovieRecord& movie) {
   TimeCallbackDispose(std::exchange(movie.jumpCallback, nullptr));
 }
 
+/// Not when the time base that the movie followed has gone.
+bool isDriven(const MovieRecord& movie) {
+  return TimeBaseGetMaster(movie.timeBase) || TimeBaseGetClock(movie.timeBase);
+}
+
 /// A handler that answers an error may still leave a clock, which serves when no other does.
 void chooseMasterClock(MovieRecord& movie, Word) {
   InstanceReference clock = 0;
@@ -74,7 +79,7 @@ void chooseMasterClock(MovieRecord& movie, Word) {
     owner = track;
     if (answer == noError) break;
   }
-  if (std::exchange(movie.masterClockTrack, owner) || owner)
+  if (std::exchange(movie.masterClockTrack, owner) || owner || !isDriven(movie))
     MovieSetMasterClock(movie.self, clock, nullptr);
 }
 
@@ -128,6 +133,7 @@ void getReadyToStart(MovieRecord& movie, FixedPoint rate) {
 }
 
 void setRate(MovieRecord& movie, FixedPoint rate) {
+  if (rate != 0 && !isDriven(movie)) MovieChooseMasterClock(movie.self, 0);
   // The movie's copy lags until its next turn when somebody else has changed the time base.
   if (rate == movie.rate && rate == TimeBaseGetRate(movie.timeBase)) return;
   if (rate != 0 && movie.rate == 0) getReadyToStart(movie, rate);

@@ -97,13 +97,20 @@ std::optional<std::int64_t> dueTime(const Alarm& alarm, const Schedule& schedule
   const FixedPoint rate = effectiveRate(lock, base);
   const bool forward = rate > 0;
   if (rate == 0) return std::nullopt;
+  const auto isAsked = [&](std::uint16_t ifForward, std::uint16_t ifBackward) {
+    return (schedule.flags & (forward ? ifForward : ifBackward)) != 0;
+  };
   if (alarm.kind == callbackAtTime) {
-    if (!(schedule.flags & (forward ? whenGoingForward : whenGoingBackward))) return std::nullopt;
-    return clockTimeOf(*base, toOwnTime(lock, base, {schedule.value, schedule.scale, nullptr}),
-                       forward);
+    const std::int64_t time = toOwnTime(lock, base, {schedule.value, schedule.scale, nullptr});
+    if (isAsked(whenGoingForward, whenGoingBackward)) return clockTimeOf(*base, time, forward);
+    return isAsked(whenGoingBackward, whenGoingForward) ? clockTimeAfterTurn(*base, time, forward)
+                                                        : std::nullopt;
   }
-  if (!(schedule.flags & (forward ? whenStopIsReached : whenStartIsReached))) return std::nullopt;
-  return clockTimeOf(*base, forward ? base->stop : base->start, forward);
+  if (isAsked(whenStopIsReached, whenStartIsReached))
+    return clockTimeOf(*base, forward ? base->stop : base->start, forward);
+  return isAsked(whenStartIsReached, whenStopIsReached)
+             ? clockTimeAfterTurn(*base, forward ? base->start : base->stop, forward)
+             : std::nullopt;
 }
 
 void setTimer(Alarm& alarm) {

@@ -243,7 +243,7 @@ FixedPoint effectiveRate(TimeLock& lock, const SharedTimeBase& base) {
   for (TimeBase each = base->master.get(); each; each = each->master.get())
     rate = multiplyFixed(rate, each->rate);
   const std::shared_ptr<ClockUse> clock = rootOf(*base).clock;
-  return clock ? multiplyFixed(rate, clockRate(lock, *clock)) : rate;
+  return clock ? multiplyFixed(rate, clockRate(lock, *clock)) : 0;
 }
 
 std::optional<std::int64_t> clockTimeOf(TimeBaseRecord& base, std::int64_t time, bool forward) {
@@ -251,6 +251,15 @@ std::optional<std::int64_t> clockTimeOf(TimeBaseRecord& base, std::int64_t time,
   if (!clock) return std::nullopt;
   if (forward ? time < base.time : time > base.time) return clock->reading.value;
   return firstClockTimeOf(base, time, forward);
+}
+
+std::optional<std::int64_t> clockTimeAfterTurn(TimeBaseRecord& base, std::int64_t time,
+                                               bool forward) {
+  if (!(base.flags & timeBasePalindrome) || !rootOf(base).clock) return std::nullopt;
+  const auto turn = firstClockTimeOf(base, forward ? base.stop : base.start, forward);
+  const auto passed = firstClockTimeOf(base, time, forward);
+  if (!turn || !passed) return std::nullopt;
+  return within64Bits(Integer128{*turn} * 2 - *passed);  // the way back takes as long
 }
 
 std::int64_t millisecondsUntil(TimeLock& lock, const SharedTimeBase& base, std::int64_t clockTime) {

@@ -132,6 +132,9 @@ FixedPoint effectiveRate(TimeLock&, const SharedTimeBase& base);
 /// What the clock of a time base shows when that gets to a time, or had passed it already when it
 /// was read last. None when it never gets there as it runs now.
 std::optional<std::int64_t> clockTimeOf(TimeBaseRecord& base, std::int64_t time, bool forward);
+/// The same for the way back of a palindrome, while it still runs `forward` or not.
+std::optional<std::int64_t> clockTimeAfterTurn(TimeBaseRecord& base, std::int64_t time,
+                                               bool forward);
 /// Until the clock shows a time, rounded up; 0 from then on.
 std::int64_t millisecondsUntil(TimeLock&, const SharedTimeBase& base, std::int64_t clockTime);
 

@@ -89,6 +89,23 @@ TEST_F(Playing, AMovieThatWaitedAtAnEndGoesOnFromThere) {
   }
 }
 
+TEST_F(Playing, AMovieStartsAgainWhenTheOneThatItFollowedHasGone) {
+  addTrack(movie);
+  for (const bool wasPlaying : {false, true}) {
+    const Movie leader = MovieNew(0);
+    MovieSetMasterTimeBase(movie, MovieGetTimeBase(leader), nullptr);
+    if (wasPlaying) MovieStart(movie);
+    MovieDispose(leader);
+    EXPECT_EQ(TimeBaseGetEffectiveRate(MovieGetTimeBase(movie)), 0);
+    EXPECT_EQ(MovieStart(movie), noError);
+    EXPECT_EQ(TimeBaseGetEffectiveRate(MovieGetTimeBase(movie)), fixedOne);
+    const TimeValue before = MovieGetTime(movie, nullptr);
+    putClockForward(100);
+    EXPECT_EQ(MovieGetTime(movie, nullptr), before + 60);
+    MovieStop(movie);
+  }
+}
+
 TEST_F(Playing, AStartPrerollsUnlessThatHasBeenDoneForItsRateAndTime) {
   const Painter& painter = painterOf(addTrack(movie));
   const auto prerollsOfStart = [&](FixedPoint rate) {

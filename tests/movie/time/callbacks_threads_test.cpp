@@ -190,6 +190,24 @@ TEST_F(Callbacks, ATimeComesAlsoAfterAPalindromesTurnThatNobodyHasSeen) {
   EXPECT_EQ(backward.millisecond, 300);
 }
 
+TEST_F(Callbacks, APalindromesWayBackIsHeardOfAlsoWhenNobodyAsksForTheTime) {
+  const ScaledTime start{0, 1000, base}, stop{1000, 1000, base};
+  TimeBaseSetStartTime(base, &start);
+  TimeBaseSetStopTime(base, &stop);
+  TimeBaseSetFlags(base, timeBasePalindrome);
+  TimeBaseSetRate(base, fixedOne);
+  Calls backward, atStart;
+  schedule(backward, callbackAtTime | callbackOnClockThread, whenGoingBackward, 300);
+  schedule(atStart, callbackAtStartOrStop | callbackOnClockThread, whenStartIsReached);
+  letTimePass(1699);
+  EXPECT_EQ(backward.count, 0);
+  letTimePass(1);
+  EXPECT_EQ(backward.count, 1);
+  EXPECT_EQ(backward.millisecond, 300);
+  letTimePass(300);
+  EXPECT_EQ(atStart.count, 1);
+}
+
 TEST_F(Callbacks, RatesAreCompared) {
   const std::pair<std::int32_t, int> cases[] = {{4, 0},  {8, 1},  {12, 0}, {16, 0},
                                                 {20, 0}, {24, 1}, {28, 1}};
