@@ -322,6 +322,7 @@ std::int32_t StandardHandler::prepareToAdd(Handle description) {
 void StandardHandler::noteTableSize() const {
   if (!media_ || !table_) return;
   (*media_)->tableSize = storedSizeOf(*table_);
+  (*media_)->lastSampleWithId = static_cast<std::int32_t>(table_->sampleIds.size());
 }
 
 std::int32_t StandardHandler::noteGrowth(TimeValue mediaDuration, std::int32_t chunkCount) {

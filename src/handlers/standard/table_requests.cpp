@@ -223,6 +223,7 @@ std::int32_t StandardHandler::setSampleId(std::int32_t sample, std::uint32_t id)
   const auto place = static_cast<std::size_t>(sample);
   if (table_->sampleIds.size() < place) table_->sampleIds.resize(place);
   table_->sampleIds[place - 1] = id;
+  noteTableSize();
   return noError;
 }
 

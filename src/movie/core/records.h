@@ -69,6 +69,12 @@ struct TrackLoadSettings {  // 'load'
 
 // ---- Media -------------------------------------------------------------------------------------
 
+/// Some that were copied into another media, in their order.
+struct CopiedSamples {
+  Media to;
+  std::int32_t first, firstCopy, count;
+};
+
 struct MediaRecord {
   FourCharacterCode tag = "mdia"_4cc;
   Media self = nullptr;
@@ -85,7 +91,10 @@ struct MediaRecord {
   bool excludedFromMasterClock = false;  // while it is disposed of
   AtomContainer inputMap = nullptr;
   std::uint32_t flags = 0;
-  std::int64_t tableSize = 0;  // about what its handler will store of the samples
+  // Its handler keeps these:
+  std::int64_t tableSize = 0;         // about what it will store of the samples
+  std::int32_t lastSampleWithId = 0;  // at most
+  std::vector<CopiedSamples> copies;  // since MovieReleaseEditCaches
 
   /// Of the data reference that new samples go to.
   std::int16_t writingIndex() const { return std::max<std::int16_t>(dataReferenceIndex, 1); }

@@ -328,6 +328,7 @@ class SampleCopier {
                                             &added, 0, count - 1, given.data(), &used)))
       return error;
     if (used < 1 || used > count) return inconsistentRequestError;
+    noteCopies(time, place, runs.first(used));
 
     if (stretches_.empty() || stretches_.back().destinationEnd != place) {
       if (!stretches_.empty() && (runs.front().flags & sampleNotSync || !canBreakAt(time)))
@@ -340,6 +341,23 @@ class SampleCopier {
     stretches_.back().destinationEnd = endOfSpan(place, added);
     runs = runs.subspan(used);
     return noError;
+  }
+
+  void noteCopies(TimeValue time, TimeValue place, std::span<const SampleReferenceRecord> runs) {
+    CopiedSamples added = {destination_.self};
+    TimeValue ignored = 0;
+    if (MediaHandlerTimeToSample(source_.handler, time, &added.first, &ignored, &ignored) ||
+        MediaHandlerTimeToSample(destination_.handler, place, &added.firstCopy, &ignored, &ignored))
+      return;
+    for (const SampleReferenceRecord& run : runs) added.count += run.count;
+    std::vector<CopiedSamples>& copies = source_.copies;
+    if (!copies.empty() && copies.back().to == added.to &&
+        copies.back().first + copies.back().count == added.first &&
+        copies.back().firstCopy + copies.back().count == added.firstCopy) {
+      copies.back().count += added.count;
+    } else {
+      copies.push_back(added);
+    }
   }
 
   MediaRecord &source_, &destination_;
@@ -361,13 +379,59 @@ ErrorCode copySamples(MediaRecord& source, Media destination, TimeValue mediaTim
                    time, *state, firstMediaTime);
 }
 
+void releaseCaches(MovieRecord& movie) {
+  replaceHandle(movie.sampleScratch, nullptr);
+  for (const Track track : movie.tracks)
+    if ((*track)->media) (*(*track)->media)->copies.clear();
+}
+
 void resetState(MediaCopyState* state) { giveOut(state, freshCopyState); }
+
+// ---- What belongs to a sample -------------------------------------------------------------------
+
+/// 0 when the span doesn't have it.
+std::int32_t copyIn(const CopiedSamples& span, std::int32_t sample) {
+  const std::int32_t place = sample - span.first;
+  return place >= 0 && place < span.count ? span.firstCopy + place : 0;
+}
+
+void carryIds(const MediaRecord& source, const MediaRecord& destination,
+              const std::vector<CopiedSamples>& copies) {
+  for (const CopiedSamples& span : copies) {
+    const std::int32_t end = std::min(span.first + span.count, source.lastSampleWithId + 1);
+    for (std::int32_t sample = span.first; sample < end; ++sample) {
+      const std::int32_t copy = copyIn(span, sample);
+      std::uint32_t id = 0, present = 0;
+      MediaHandlerGetSampleId(source.handler, sample, &id);
+      MediaHandlerGetSampleId(destination.handler, copy, &present);
+      if (id != 0 && present == 0) MediaHandlerSetSampleId(destination.handler, copy, id);
+    }
+  }
+}
+
+void carryShadowSyncs(const MediaRecord& source, const MediaRecord& destination,
+                      const std::vector<CopiedSamples>& copies) {
+  std::int32_t next = 0;
+  for (std::int32_t sample = 1, last = 0; sample > last; last = std::exchange(sample, next)) {
+    std::int16_t found = 0;
+    std::int32_t syncSample = 0, previous = 0, syncCopy = 0;
+    if (SampleTableFindShadowSync(source.handler, sample, true, &found, &syncSample, &previous,
+                                  &next) ||
+        found < 0)
+      return;
+    if (found == 0) continue;
+    for (const CopiedSamples& span : copies)
+      syncCopy = std::max(syncCopy, copyIn(span, syncSample));
+    for (const CopiedSamples& span : copies)
+      if (const std::int32_t copy = copyIn(span, sample); copy && syncCopy)
+        MediaHandlerSetShadowSync(destination.handler, copy, syncCopy);
+  }
+}
 
 constexpr Implementation operations[] = {
     reporting<MediaCopySamples, copySamples>(),
     implements<MediaCopyStateInit, resetState>(),
-    answering<MovieReleaseEditCaches>(
-        [](MovieRecord& movie) { replaceHandle(movie.sampleScratch, nullptr); }),
+    answering<MovieReleaseEditCaches, releaseCaches>(),
 };
 const OperationList sampleCopierOperations{operations};
 
@@ -392,6 +456,13 @@ ErrorCode copyPiece(MediaRecord& source, MediaRecord& destination, const EditPie
   editsChanged(track, *time, given.duration);
   *time += given.duration;
   return noError;
+}
+
+void carrySampleLinks(const MediaRecord& source, const MediaRecord& destination) {
+  std::vector<CopiedSamples> copies = source.copies;
+  std::erase_if(copies, [&](const CopiedSamples& each) { return each.to != destination.self; });
+  carryIds(source, destination, copies);
+  carryShadowSyncs(source, destination, copies);
 }
 
 }  // namespace lumenfold

@@ -14,4 +14,8 @@ ErrorCode copyPiece(MediaRecord& source, MediaRecord& destination, const EditPie
                     bool byReference, TimeValue* time, MediaCopyState& state,
                     TimeValue* firstMediaTime = nullptr);
 
+/// Gives the copies, once they are all there, the ids and shadow sync samples of what they are
+/// copies of. An id that the destination has already stays where it is.
+void carrySampleLinks(const MediaRecord& source, const MediaRecord& destination);
+
 }  // namespace lumenfold

@@ -172,7 +172,9 @@ ErrorCode copyFromOther(TrackRecord& source, TrackRecord& destination, TimeValue
     if (const ErrorCode error = testRoomForCopies(source, destination, start, end)) return error;
   settleEdits(destination);
   MediaCopyState state = freshCopyState;
-  return copyEdits(source, destination, start, end, time, byReference, state);
+  const ErrorCode error = copyEdits(source, destination, start, end, time, byReference, state);
+  carrySampleLinks(**source.media, **destination.media);
+  return error;
 }
 
 // ---- Operations on two tracks ------------------------------------------------------------------

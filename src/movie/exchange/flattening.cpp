@@ -117,6 +117,7 @@ class MovieCopier {
         error = copyUpTo(track, longestTrack);
     if (!error && interleaves) error = copyInTurns();
     for (TrackCopy& track : tracks_) {
+      if (!error) carrySampleLinks(**track.source.media, **track.copy.media);
       if (!error && !measuring_) error = MediaCloseDataHandlers(track.copy.media);
       normalizeEdits(track.copy);
     }

@@ -514,6 +514,40 @@ TEST_F(Editing, ASampleWithoutBytesGoesWhereverItsMovieGoes) {
   expectAll(flat);
 }
 
+TEST_F(Editing, IdsAndShadowSyncSamplesGoWithTheirSamples) {
+  const Track track = addVideoTrack(movie);
+  const Media media = TrackGetMedia(track);
+  for (const std::int32_t named : {1, 4, 9}) MediaSetSampleId(media, named, 100 + named);
+  MediaSetShadowSync(media, 4, 9);
+  MediaSetShadowSync(media, 5, 1);  // which stays behind
+  TrackDeleteSegment(track, 0, 120);
+  const auto expectLinks = [&](Movie shown) {
+    const Media copy = TrackGetMedia(MovieGetTrackByIndex(shown, 1));
+    std::int32_t first = 0, named = 0, shadow = 0, sync = 0;
+    TimeValue time = 0;
+    MediaFindSampleById(copy, 101, &first);
+    EXPECT_EQ(first, 0);
+    ASSERT_EQ(MediaFindSampleById(copy, 104, &named), noError);
+    ASSERT_EQ(MediaFindSampleById(copy, 109, &shadow), noError);
+    ASSERT_EQ(MediaSampleToTime(copy, named, &time, nullptr), noError);
+    EXPECT_EQ(mediaSampleAt(copy, time), frameBytes({}, 3));
+    EXPECT_EQ(MediaGetShadowSync(copy, named, &sync), noError);
+    EXPECT_EQ(sync, shadow);
+    EXPECT_EQ(MediaGetShadowSync(copy, named + 1, &sync), noError);
+    EXPECT_EQ(sync, 0);
+  };
+  MovieSetSelection(movie, 0, 480);
+  const OwnedMovie copied(MovieCopySelection(movie));
+  expectLinks(copied);
+  const TemporaryFolder folder;
+  const FileSpec spec = folder.spec("flat.mov");
+  expectLinks(OwnedMovie(MovieFlattenToNew(movie, 0, &spec, 0, 0, createDeletingFirst)));
+  const Track present = addVideoTrack(other);
+  MediaOpenDataHandlers(TrackGetMedia(present));
+  ASSERT_EQ(TrackInsertSegment(track, present, 0, 480, 300), noError);
+  expectLinks(other);
+}
+
 TEST_F(Editing, AHeldPictureStaysWhatItWas) {
   const TestVideo still = {.frames = 2, .frameDuration = 300}, next = {.frames = 3, .blue = 9};
   const Track held = addVideoTrack(movie, still);
