@@ -369,19 +369,31 @@ std::int32_t StandardHandler::addSampleReference(std::int32_t offset, std::int32
   return addSampleReferences(description, flags, time, &added, 0, 0, &record, &used);
 }
 
+/// Samples without their movie would be lost, so some room is left for that. It is measured only
+/// now and then: by the next time no media has used it up, nor have the tables.
+std::int32_t StandardHandler::takeRoom(DataReferenceEntry& entry, std::int32_t size) const {
+  constexpr std::int64_t tableEntries = 64, measurements = 16;
+  const std::int64_t taken = size + tableEntries;
+  if (media_ && taken > entry.roomForSure) {
+    const std::int64_t room = roomForSamples(movieOf(**media_), entry.handler);
+    if (taken > room) return diskFullError;
+    entry.roomForSure = room / measurements;
+  }
+  entry.roomForSure -= taken;
+  return noError;
+}
+
 std::int32_t StandardHandler::addSample(Handle data, std::int32_t offsetInData, std::int32_t size,
                                         TimeValue duration, Handle description, std::int32_t count,
                                         std::uint16_t flags, TimeValue* time) {
   if (!handleHolds(description, 0, sizeof(SampleDescription))) return noDescriptionError;
   if (count < 1) return parameterError;
   const std::int16_t index = headOf(description).dataReferenceIndex;
-  const DataReferenceEntry* entry = entryWithHandler(index);
+  DataReferenceEntry* entry = entryWithHandler(index);
   if (!entry) return noDataHandlerError;
   if (!entry->writing && !editing_) return notOpenForWritingError;
   if (const std::int32_t error = openWriting(index)) return error;
-  if (media_)
-    if (const ErrorCode error = testRoomForMovie(movieOf(**media_), entry->handler, size))
-      return error;
+  if (const std::int32_t error = takeRoom(*entry, size)) return error;
   std::int32_t offset = 0;
   if (const std::int32_t error =
           DataHandlerAppend(entry->handler, data, offsetInData, size, &offset))

@@ -22,6 +22,7 @@ struct DataReferenceEntry {
   InstanceReference handler = 0;  // opened when it is needed; the list closes it
   bool given = false;             // the handler knows the reference
   bool reading = false, writing = false;
+  std::int64_t roomForSure = 0;  // for samples, while it is open for writing
 
   std::int32_t closeReading() {
     return std::exchange(reading, false) ? DataHandlerCloseForRead(handler) : noError;

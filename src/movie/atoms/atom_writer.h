@@ -32,9 +32,7 @@ inline ErrorCode writeLeaf(AtomWriter* writer, FourCharacterCode type,
 /// will hold it: a file's locator, or the movie's own default reference of any type.
 ErrorCode writeMovieToHandle(Movie movie, Handle to, Handle selfDataReference);
 
-/// Whether a data handler can take so many more bytes of samples and the movie behind them. Samples
-/// that left no room for it would be lost.
-ErrorCode testRoomForMovie(const MovieRecord& movie, InstanceReference dataHandler,
-                           std::int64_t more);
+/// How many more bytes of samples a data handler can take, and the movie behind them.
+std::int64_t roomForSamples(const MovieRecord& movie, InstanceReference dataHandler);
 
 }  // namespace lumenfold

@@ -217,7 +217,7 @@ ErrorCode writeMovie(Movie handle, AtomWriter* writer) {
   return setHandleLength(writer->output, writer->fill);
 }
 
-/// About as much as the movie takes, and not less: told quickly, for it is asked with each sample.
+/// About as much as the movie takes, and not less. Told quickly, for it is asked during recordings.
 std::int64_t sizeForSure(const MovieRecord& movie) {
   // Heads, names, data references; and what is still to come once the samples are there.
   constexpr std::int64_t restOfEach = 0x4000;
@@ -281,12 +281,11 @@ ErrorCode writeMovieToHandle(Movie movie, Handle to, Handle selfDataReference) {
                 [&] { return writeMovie(movie, &writer); });
 }
 
-ErrorCode testRoomForMovie(const MovieRecord& movie, InstanceReference dataHandler,
-                           std::int64_t more) {
+std::int64_t roomForSamples(const MovieRecord& movie, InstanceReference dataHandler) {
   constexpr std::int64_t longestFork = std::numeric_limits<std::int32_t>::max();
   std::int32_t end = 0;
-  const bool isNear = DataHandlerGetFileSize(dataHandler, &end) == noError && end > longestFork / 2;
-  return isNear && end + more + sizeForSure(movie) > longestFork ? diskFullError : noError;
+  DataHandlerGetFileSize(dataHandler, &end);
+  return longestFork - end - (movie.hasItsRoom ? 0 : sizeForSure(movie));
 }
 
 }  // namespace lumenfold

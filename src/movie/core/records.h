@@ -256,6 +256,7 @@ struct MovieRecord {
   bool tracksChanged = false;  // the handlers must look at their track references again
   bool creationFlag = false;   // newMovieFlagged
   bool stopAskingForLostFiles = false;
+  bool hasItsRoom = false;  // in the file with its samples, which needn't leave any then
 
   TimeBase timeBase = nullptr;
   TimeCallback rateCallback = nullptr, jumpCallback = nullptr;

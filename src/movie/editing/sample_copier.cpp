@@ -9,6 +9,7 @@
 #include "frame/math/rescaling.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
+#include "movie/atoms/atom_writer.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/steps.h"
@@ -235,6 +236,8 @@ class SampleCopier {
     if (const ErrorCode error =
             errorOf(MediaHandlerGetDataHandler(destination_.handler, group.place, &to)))
       return error;
+    if (run.size + source_.tableSize > roomForSamples(movieOf(destination_), to))
+      return diskFullError;
     std::int32_t size = 0, count = 0, offset = 0;
     const ErrorCode error = withoutReports([&] {
       return errorOf(MediaHandlerGetSample(source_.handler, scratch, 0, &size, time, nullptr,

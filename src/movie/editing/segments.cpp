@@ -9,7 +9,6 @@
 #include "frame/math/rescaling.h"
 #include "frame/math/wide_math.h"
 #include "frame/owned_handle.h"
-#include "movie/atoms/atom_writer.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
 #include "movie/editing/progress.h"
@@ -152,24 +151,12 @@ TimeValue partConverted(const TrackRecord& source, const TrackRecord& destinatio
          TrackConvertDuration(source.self, destination.self, start);
 }
 
-/// For samples that are copied, with their tables.
-ErrorCode testRoomForCopies(const TrackRecord& source, const TrackRecord& destination,
-                            TimeValue start, TimeValue end) {
-  const MediaRecord& media = **destination.media;
-  InstanceReference to = 0;
-  if (MediaHandlerGetDataHandler(media.handler, media.writingIndex(), &to)) return noError;
-  const std::int64_t more = TrackGetDataSizeInRange(source.self, start, end - start);
-  return testRoomForMovie(movieOf(destination), to, more + (*source.media)->tableSize);
-}
-
 ErrorCode copyFromOther(TrackRecord& source, TrackRecord& destination, TimeValue start,
                         TimeValue end, TimeValue* time) {
   if (!source.handler() || !destination.handler()) return invalidMediaError;
   bool byReference = true;
   if (const ErrorCode error = choosesReferences(**source.media, **destination.media, &byReference))
     return error;
-  if (!byReference)
-    if (const ErrorCode error = testRoomForCopies(source, destination, start, end)) return error;
   settleEdits(destination);
   MediaCopyState state = freshCopyState;
   const ErrorCode error = copyEdits(source, destination, start, end, time, byReference, state);

@@ -59,6 +59,7 @@ class MovieCopier {
 
   ErrorCode run(const FlattenDestination& to) {
     if (movie_ = MovieNew(0); !movie_) return movieErrorWord();
+    (*movie_)->hasItsRoom = true;
     return inTurn([&] { return MovieSetTimeScale(movie_, source_.header.timeScale); },
                   [&] { return MovieSetDefaultDataRef(movie_, to.reference, to.type); },
                   [&] { return makeTracks(to); }, [&] { return copySamples(); },
@@ -66,7 +67,10 @@ class MovieCopier {
   }
 
   Movie movie() const { return movie_; }
-  Movie release() { return std::exchange(movie_, nullptr); }
+  Movie release() {
+    (*movie_)->hasItsRoom = false;
+    return std::exchange(movie_, nullptr);
+  }
 
  private:
   struct TrackCopy {
