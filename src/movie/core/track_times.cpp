@@ -139,7 +139,7 @@ ErrorCode setOffset(TrackRecord& track, TimeValue offset) {
 std::optional<TimeValue> placeInEdit(TrackRecord& track, const EditEntry& edit,
                                      TimeValue sampleTime, TimeValue sampleDuration) {
   if (isEmpty(edit)) return std::nullopt;
-  const TimeValue length = toMediaDuration(track, edit.duration, edit.rate);
+  const TimeValue length = std::max(toMediaDuration(track, edit.duration, edit.rate), 1);
   const std::int64_t start = std::int64_t{sampleTime} - edit.mediaTime,
                      end = start + sampleDuration;
   if (start >= 0 && start < length) return static_cast<TimeValue>(start);

@@ -606,6 +606,10 @@ TEST_F(Editing, APictureShowsAloneForAsLongAsItIsStretched) {
     for (const int tenth : {0, 5, 7, 9})
       EXPECT_EQ(sampleAt(track, start + stretched / 10 * tenth), frameBytes(video, 1)) << tenth;
     EXPECT_EQ(sampleAt(track, start + stretched - 1), frameBytes(video, 1));
+    MediaSetSampleId(TrackGetMedia(track), 2, 7);
+    TimeValue found = -1;
+    EXPECT_EQ(TrackFindSampleIdTime(track, 7, 0, 1, &found), noError);
+    EXPECT_NEAR(found, frameDuration * 600.0 / scale, 1);
   }
 }
 
