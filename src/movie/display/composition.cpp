@@ -70,6 +70,14 @@ bool isActiveScreen(GraphicsDevice** device) {
 
 // ---- The buffer --------------------------------------------------------------------------------
 
+/// Of a film that is larger than its window, only what can be seen. It may lie outside just now.
+Rectangle partInPort(const MovieRecord& movie, const Rectangle& composed) {
+  const Rectangle part = intersection(composed, movie.port->portRect);
+  if (!isEmpty(part) || isEmpty(composed)) return part;
+  return {composed.top, composed.left, static_cast<std::int16_t>(composed.top + 1),
+          static_cast<std::int16_t>(composed.left + 1)};
+}
+
 FourCharacterCode bufferFormatFor(const PixelMap& screen) {
   const FourCharacterCode format = formatOf(screen);
   return format == 24 || format == pixelFormat::bgr24 ? pixelFormat::bgra : format;
@@ -200,9 +208,10 @@ ErrorCode updateCompositionBuffer(MovieRecord& movie) {
   MovieComposition& composition = movie.composition;
   if (composition.clientWorld.port) return noError;
   const Rectangle box = currentBox(movie);
-  const Rectangle bounds = composition.region ? boxOf(composition.region) : box;
+  const Rectangle composed = composition.region ? boxOf(composition.region) : box;
   GraphicsDevice** screen = targetDevice(movie, nullptr);
-  const bool wanted = !isEmpty(bounds) && isActiveScreen(screen) && composition.hints >= 0;
+  const bool wanted = !isEmpty(composed) && isActiveScreen(screen) && composition.hints >= 0;
+  const Rectangle bounds = wanted ? partInPort(movie, composed) : composed;
   const DrawingPort* present = composition.buffer.port;
   if (wanted && present && composition.target == screen &&
       composition.colorSeed == colorSeedOf(screen) && present->portRect == bounds)
@@ -214,6 +223,13 @@ ErrorCode updateCompositionBuffer(MovieRecord& movie) {
   if (!wanted) composition.bufferWanted = false;
   disposeBuffer(movie, old, old || composition.buffer.port);
   return error;
+}
+
+bool bufferFitsPort(const MovieRecord& movie) {
+  const MovieComposition& composition = movie.composition;
+  return !composition.region || !composition.buffer.port || composition.clientWorld.port ||
+         !isPort(movie.port) ||
+         composition.buffer.port->portRect == partInPort(movie, boxOf(composition.region));
 }
 
 void releaseCompositionBuffer(MovieRecord& movie, bool tellTracks) {

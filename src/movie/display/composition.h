@@ -11,6 +11,8 @@ void beginComposing(MovieRecord& movie, const Rectangle& area);
 void endComposing(MovieRecord& movie, const Rectangle& area, bool tracksDrew);
 
 ErrorCode updateCompositionBuffer(MovieRecord& movie);
+/// Not any more when a window has changed its size and more or less of a large film shows.
+bool bufferFitsPort(const MovieRecord& movie);
 void releaseCompositionBuffer(MovieRecord& movie, bool tellTracks);
 
 }  // namespace lumenfold

@@ -87,6 +87,7 @@ class Turn {
 
   bool updateDisplay() {
     MovieDisplay& display = movie_.display;
+    if (!bufferFitsPort(movie_)) display.recompute = true;
     recomputeDisplay(movie_, moment_.time());
     const bool changed = display.redraw;
     if (changed) MovieRedrawDisplayChanges(movie_.self);

@@ -185,6 +185,36 @@ void answerUpdates(Movie movie) {
   }
 }
 
+TEST_F(FilmInWindow, MayBeBlendedAndFarLargerThanItsWindow) {
+  constexpr RGBTriple black{};
+  const Track track = addVideoTrack(movie);
+  MediaHandlerSetGraphicsMode(TrackGetMediaHandler(track), addMaxMode, nullptr);
+  const TestWindow window({100, 100, 200, 200});
+  SetCurrentPort(window);
+  SetBackgroundRGB(&black);
+  MovieSetPortAndDevice(movie, window, nullptr);
+  for (const std::int16_t zoom : {20, 700}) {
+    const Rectangle box{-40, -30, static_cast<std::int16_t>(6 * zoom - 40),
+                        static_cast<std::int16_t>(8 * zoom - 30)};
+    MovieSetBox(movie, &box);
+    for (const int size : {60, 90, 50}) {
+      SetWindowPos(window.native(), nullptr, 0, 0, size, size, SWP_NOMOVE | SWP_NOZORDER);
+      answerUpdates(movie);
+      for (const int frame : {9, 3}) {  // the second is darker
+        MovieSetTimeValue(movie, frame * frameDuration);
+        for (int turn = 0; turn < 2; ++turn) TaskMovies(movie, 0);
+        RECT client;
+        GetClientRect(window.native(), &client);
+        const POINT corner = pointIn(window, {0, 0});
+        const desktop::Image screen = desktop::picture();
+        for (const int at : {0, int(std::min(client.right, client.bottom)) - 1})
+          EXPECT_EQ(screen.at(corner.x + at, corner.y + at), frameColor({}, frame))
+              << "at " << at << " of " << size << ", zoomed " << zoom << " times";
+      }
+    }
+  }
+}
+
 class EachCodec : public FilmInWindow, public testing::WithParamInterface<FourCharacterCode> {
  protected:
   ~EachCodec() override { desktop::setMode({}); }
