@@ -7,10 +7,15 @@
 
 namespace lumenfold::platform {
 
-/// Answers to WM_GETDLGCODE.
-inline constexpr LRESULT DLGC_WANTARROWS = 1, DLGC_HASSETSEL = 8, DLGC_DEFPUSHBUTTON = 0x10,
-                         DLGC_UNDEFPUSHBUTTON = 0x20, DLGC_RADIOBUTTON = 0x40,
-                         DLGC_WANTCHARS = 0x80, DLGC_STATIC = 0x100, DLGC_BUTTON = 0x2000;
+/// Answers to WM_GETDLGCODE: what a control is, and which keys it wants. DLGC_WANTMESSAGE is about
+/// the one in wParam, if it is asked with a key, whose MSG is in lParam.
+inline constexpr LRESULT DLGC_WANTARROWS = 1, DLGC_WANTMESSAGE = 4, DLGC_HASSETSEL = 8,
+                         DLGC_DEFPUSHBUTTON = 0x10, DLGC_UNDEFPUSHBUTTON = 0x20,
+                         DLGC_RADIOBUTTON = 0x40, DLGC_WANTCHARS = 0x80, DLGC_STATIC = 0x100,
+                         DLGC_BUTTON = 0x2000;
+
+/// For PeekMessageA: WM_CHAR stays where it is, for what was typed before isn't dealt with yet.
+inline constexpr std::uint32_t peekPastCharacters = 0x200;
 
 // ---- Buttons. A click checks nothing; a group box lets clicks through.
 

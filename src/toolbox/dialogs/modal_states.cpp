@@ -28,12 +28,6 @@ LRESULT dialogKeyboardHook(std::int32_t code, WPARAM key, LPARAM keyData) {
   return CallNextHookEx(keyboardHook, code, key, keyData);
 }
 
-/// A client may draw in a child of its window only, and let that own the dialog.
-HWND topLevelOf(HWND window) {
-  while (GetWindowLongA(window, GWL_STYLE) & WS_CHILD) window = GetParent(window);
-  return window;
-}
-
 /// The windows of all records, and the owner; never the desktop.
 std::set<HWND> windowsAnd(HWND owner) {
   std::set<HWND> all{owner};
@@ -60,6 +54,11 @@ bool isKeptOut(HWND window) {
 }
 
 }  // namespace
+
+HWND topLevelOf(HWND window) {
+  while (GetWindowLongA(window, GWL_STYLE) & WS_CHILD) window = GetParent(window);
+  return window;
+}
 
 void BeginModalState(ToolboxWindow* dialog, HWND owner) {
   std::set<HWND> keptOut = disableAllBut(nativeWindowOf(dialog), topLevelOf(owner));

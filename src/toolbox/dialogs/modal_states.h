@@ -7,6 +7,9 @@
 
 namespace lumenfold {
 
+/// A client may draw in a child of its window only, and let that own a dialog.
+platform::HWND topLevelOf(platform::HWND window);
+
 /// The owner may be null, and need have no record.
 void BeginModalState(ToolboxWindow* dialog, platform::HWND owner);
 void EndModalState(const ToolboxWindow* dialog);

@@ -31,44 +31,59 @@ class EventQueue {
   void close() { CloseQueueHeader(&header); }
 
   /// The oldest one makes room.
-  QueuedEvent& add(const ToolboxEvent& event) {
+  QueuedEvent& add(const ToolboxEvent& event, std::uint64_t charactersTyped = 0) {
     if (used() == 0xFFFF) remove(first());
     const int slot = std::countr_one(used());
     header.flags = static_cast<std::int16_t>(used() | 1 << slot);
     slots_[slot].event = event;
+    slots_[slot].charactersTyped = charactersTyped;
     EnqueueElement(&slots_[slot], &header);
     return slots_[slot];
   }
 
   bool find(std::uint16_t mask, bool take, ToolboxEvent* out) {
-    QueuedEvent* each = first();
+    Slot* each = first();
     while (each && !asksFor(mask, each->event.what)) each = next(each);
     if (!each) return false;
     *out = each->event;
+    if (take) charactersDue = each->charactersTyped;
     if (take) remove(each);
     return true;
   }
 
+  /// Whether a key or the button has gone down that the client hasn't heard of.
+  bool holdsPress(std::uint16_t mask) const {
+    constexpr std::uint16_t presses =
+        eventMask::mouseDown | eventMask::keyDown | eventMask::autoKey;
+    Slot* each = first();
+    while (each && !(each->charactersTyped && asksFor(mask & presses, each->event.what)))
+      each = next(each);
+    return each;
+  }
+
   template <typename Condition>
   void removeIf(Condition condition) {
-    for (QueuedEvent* each = first(); each; each = next(each))  // an element keeps its link
+    for (Slot* each = first(); each; each = next(each))  // an element keeps its link
       if (condition(each->event)) remove(each);
   }
 
   QueueHeader header{};
+  std::uint64_t charactersDue = 0;  // those of the event that was taken last
 
  private:
+  struct Slot : QueuedEvent {
+    std::uint64_t charactersTyped;  // until it came, its own included; 0: a client has posted it
+  };
+
   std::uint16_t used() const { return static_cast<std::uint16_t>(header.flags); }
-  QueuedEvent* first() const { return static_cast<QueuedEvent*>(header.first); }
-  static QueuedEvent* next(const QueuedEvent* each) {
-    return static_cast<QueuedEvent*>(each->link);
-  }
-  void remove(QueuedEvent* element) {
+  Slot* first() const { return static_cast<Slot*>(header.first); }
+  static Slot* next(const Slot* each) { return static_cast<Slot*>(each->link); }
+  void remove(Slot* element) {
     DequeueElement(element, &header);
     header.flags = static_cast<std::int16_t>(used() & ~(1 << (element - slots_)));
   }
 
-  QueuedEvent slots_[16]{};
+  Slot slots_[16]{};
 };
 
 EventQueue mainQueue, activations;
@@ -116,12 +131,19 @@ bool namesGoneWindow(const ToolboxEvent& event) {
          !listedWindow(event.window());
 }
 
-/// The message, and whoever works while the pump sleeps, may end the event's window.
-bool pumpBehind(bool found, ToolboxEvent* event) {
-  {
-    const WaitScope waits;
-    PumpOneMessage();
-  }
+/// A person's deeds have their effects in his order: behind a key or click that the client deals
+/// with now or next, only the characters are dispatched that came before it, or with it.
+void pumpBehind(const ToolboxEvent& event, std::uint16_t mask) {
+  const bool isInput = event.what >= mouseDownEvent && event.what <= autoKeyEvent;
+  if (isInput && dispatchCharacters(mainQueue.charactersDue)) return;
+  const bool isNext = event.what != nullEvent && event.what != updateEvent;
+  if (isNext && mainQueue.holdsPress(mask)) return;
+  if (isInput && mainQueue.charactersDue && characters.dispatched < characters.typed) return;
+  pumpMessage(true);
+}
+
+/// A message, and whoever works while the pump sleeps, may end the event's window.
+bool stillCounts(bool found, ToolboxEvent* event) {
   if (!found || !namesGoneWindow(*event)) return found;
   *event = eventOfNow(nullEvent, 0);
   return false;
@@ -133,7 +155,9 @@ ToolboxEvent taken;
 bool getNext(std::uint16_t mask, ToolboxEvent* out) {
   taken = {};
   activations.removeIf(namesGoneWindow);
-  const bool found = pumpBehind(findEvent(mask, true, out), out);
+  bool found = findEvent(mask, true, out);
+  pumpBehind(*out, mask);
+  found = stillCounts(found, out);
   taken = *out;
   return found;
 }
@@ -181,7 +205,9 @@ bool available(std::uint16_t mask, ToolboxEvent* out) {
 bool availableNative(std::uint16_t mask, ToolboxEvent* out) {
   const bool found = peekNativeInput(mask, out);
   if (!platformGlue().frameCreated) return found;
-  return pumpBehind(found || findEvent(mask, false, out), out);
+  const bool waits = found || findEvent(mask, false, out);
+  pumpMessage(!mainQueue.holdsPress(eventMask::all));
+  return stillCounts(waits, out);
 }
 
 void flush(std::uint16_t mask, std::uint16_t stopMask) {
@@ -248,7 +274,7 @@ std::uint16_t modifiersOfTakenKey() {
 }
 
 void postTranslatedEvent(const ToolboxEvent& event) {
-  if (EventQueue* queue = queueFor(event.what)) queue->add(event);
+  if (EventQueue* queue = queueFor(event.what)) queue->add(event, characters.typed);
 }
 
 void startEventManager() {
@@ -260,11 +286,9 @@ void startEventManager() {
   all.doubleClickTime = all.caretBlinkTime = usualInterval;
   all.eventQueue = mainQueue.header;
   hooks::pumpMessages = PumpOneMessage;
-  startPassingKeys();
 }
 
 void stopEventManager() {
-  stopPassingKeys();
   hooks::pumpMessages = nullptr;
   mainQueue.close();
   activations.close();

@@ -8,9 +8,17 @@ namespace lumenfold {
 
 void startEventManager();
 void stopEventManager();
-/// Of them, to the window around a control (unused_keys.cpp).
-void startPassingKeys();
-void stopPassingKeys();
+
+// ---- Messages on their way to the windows (pump.cpp)
+
+/// What PumpOneMessage does, or the same past characters, which stay where they are.
+bool pumpMessage(bool withCharacters);
+/// Characters come as messages, while their keys may still wait as events. These count them.
+inline struct { std::uint64_t typed = 1, dispatched = 1; } characters;
+/// Those that haven't been yet, up to that number. False when there are none.
+bool dispatchCharacters(std::uint64_t upTo);
+
+// ---- What they say
 
 /// The message word of a key event.
 Word translateVirtualKey(platform::WPARAM key);

@@ -193,19 +193,6 @@ std::int32_t translateMessage(MSG* message, ToolboxEvent* event) {
   return usedUp;
 }
 
-std::int32_t pumpOneMessage() {
-  constexpr std::uint32_t idleMilliseconds = 10;
-  const WaitScope waits;
-  MSG message;
-  if (!PeekMessageA(&message, nullptr, 0, 0, PM_REMOVE | peekPastQuit)) {
-    sleepOnClock(idleMilliseconds);
-    return 0;
-  }
-  TranslateMessage(&message);
-  DispatchMessageA(&message);
-  return 1;
-}
-
 // ---- Mouse and keys as they are now
 
 bool isDown(std::int32_t key) { return GetAsyncKeyState(key) < 0; }
@@ -242,7 +229,6 @@ ErrorCode getModifierKeyMap(KeyMap* map) {
 
 constexpr Implementation operations[] = {
     implements<TranslateNativeMessage, translateMessage>(),
-    implements<PumpOneMessage, pumpOneMessage>(),
     implements<GetMousePosition, getMousePosition>(),
     implements<PollMouseButton, pollMouseButton>(),
     implements<IsMouseButtonDown, isMouseButtonDown>(),

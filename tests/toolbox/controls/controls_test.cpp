@@ -8,6 +8,7 @@
 
 #include "support/compiled_resources.h"
 #include "support/control_sheet.h"
+#include "support/native_windows.h"
 
 using namespace lumenfold;
 using namespace lumenfold::platform;
@@ -293,7 +294,7 @@ TEST_F(Controls, LeaveTheKeysThatTheyHaveNoUseForToTheirWindow) {
               (std::vector<Word>{'A', 'B', 'W', left, VK_RETURN, VK_ESCAPE, tab}));
     EXPECT_EQ(typed.substr(0, 2), "ab");
     EXPECT_EQ(keysAfterClickAt({110, 60}),
-              (std::vector<Word>{'A', 'B', 'W', VK_RETURN, VK_ESCAPE, tab}));
+              (std::vector<Word>{'A', 'B', ' ', 'W', VK_RETURN, VK_ESCAPE, tab}));
     if (window == document) {
       user.click(pointIn(window, {40, 60}));
       EXPECT_EQ(keysAfterClickAt({190, 60}).size(), 8u);
@@ -302,6 +303,33 @@ TEST_F(Controls, LeaveTheKeysThatTheyHaveNoUseForToTheirWindow) {
     ListDispose(list);
     ControlDisposeAll(window);
   }
+}
+
+TEST_F(Controls, AClientsOwnControlAndItsOwnLoopGetTheKeysThatTheyAskFor) {
+  const TestWindow document({60, 520, 300, 750});
+  static std::string got;
+  const WNDPROC procedure = [](HWND window, std::uint32_t message, WPARAM wParam, LPARAM lParam) {
+    if (message == WM_CHAR) got += static_cast<char>(wParam);
+    if (message == WM_KEYDOWN && wParam == VK_LEFT) got += '<';
+    return message == WM_GETDLGCODE ? DLGC_WANTARROWS | DLGC_WANTCHARS
+                                    : DefWindowProcA(window, message, wParam, lParam);
+  };
+  const HWND own = CreateWindowExA(0, paperClass(), "", WS_CHILD | WS_VISIBLE, 20, 20, 50, 50,
+                                   document.native(), nullptr, nullptr, nullptr);
+  SetWindowLongA(own, GWL_WNDPROC, toWord(procedure));
+  user.events();
+  SetFocus(own);
+  user.type("a").key(VK_LEFT).key('S', {VK_CONTROL}).key(VK_RETURN);
+  const auto keys = user.events(eventMask::keyDown);
+  ASSERT_EQ(keys.size(), 2u);
+  EXPECT_EQ(std::pair(keys[0].message, keys[1].message), std::pair(Word{'S'}, Word{VK_RETURN}));
+  EXPECT_EQ(got, "a<");
+
+  SetFocus(CreateWindowExA(0, "BUTTON", "", WS_CHILD | WS_VISIBLE, 80, 20, 50, 20,
+                           document.native(), nullptr, nullptr, nullptr));
+  desktop::pressKey('S');
+  MSG message;
+  EXPECT_TRUE(PeekMessageA(&message, nullptr, WM_KEYDOWN, WM_KEYDOWN, PM_REMOVE));
 }
 
 TEST_F(Controls, APictureThatEndsWithinItsFrameShowsNothing) {

@@ -23,7 +23,7 @@ class ComboBox final : public Control {
         keepClosedHeight(*message.pointer<WINDOWPOS>());
         return 0;
       case WM_GETDLGCODE:
-        return DLGC_WANTARROWS | DLGC_WANTCHARS;
+        return DLGC_WANTARROWS | (message.wParam == VK_SPACE ? DLGC_WANTMESSAGE : 0);
       case WM_LBUTTONDOWN:
         SetFocus(window());
         dropDown();

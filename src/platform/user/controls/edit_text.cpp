@@ -84,7 +84,8 @@ class EditText final : public Control {
         if (GetWindowLongA(window(), GWL_EXSTYLE) & WS_EX_CLIENTEDGE) removeStyles(WS_BORDER);
         break;
       case WM_GETDLGCODE:
-        return DLGC_WANTARROWS | DLGC_WANTCHARS | DLGC_HASSETSEL;
+        return DLGC_WANTARROWS | DLGC_WANTCHARS | DLGC_HASSETSEL |
+               (wantsToo(message.index()) ? DLGC_WANTMESSAGE : 0);
       case WM_SETCURSOR:
         SetCursor(LoadCursorA(nullptr, IDC_IBEAM));
         break;
@@ -167,6 +168,12 @@ class EditText final : public Control {
   }
 
   // ---- Input
+
+  /// Besides arrows and characters.
+  bool wantsToo(int key) const {
+    const bool isForClipboard = key == 'X' || key == 'C' || key == 'V' || key == 'A';
+    return key == VK_RETURN ? hasLines() : isForClipboard && isHeld(VK_CONTROL);
+  }
 
   void takeInput(const Message& message) {
     const POINT point = unpackPoint(message.lParam);

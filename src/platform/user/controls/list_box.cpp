@@ -39,7 +39,7 @@ LRESULT ListBox::answer(const Message& message) {
       measureRows();
       break;
     case WM_GETDLGCODE:
-      return DLGC_WANTARROWS | DLGC_WANTCHARS;
+      return DLGC_WANTARROWS | (togglesRow(message.index()) ? DLGC_WANTMESSAGE : 0);
     case WM_SETREDRAW:
       if (std::exchange(draws_, message.wParam != 0) != draws_) rowsChanged();
       break;
@@ -335,7 +335,7 @@ void ListBox::click(POINT point) {
 }
 
 void ListBox::pressKey(int key) {
-  if (key == VK_SPACE && (style() & LBS_MULTIPLESEL) && has(focusRow_)) {
+  if (togglesRow(key) && has(focusRow_)) {
     rows_[focusRow_].selected ^= true;
     show();
     return tell(LBN_SELCHANGE);

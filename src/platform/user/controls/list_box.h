@@ -57,6 +57,7 @@ class ListBox : public Control {
   void selectOnly(int from, int to);
   void moveTo(int row, bool extends);
   void click(POINT point);
+  bool togglesRow(int key) const { return key == VK_SPACE && style() & LBS_MULTIPLESEL; }
   void pressKey(int key);
   void tell(std::uint16_t code) const;
 

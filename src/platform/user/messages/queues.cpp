@@ -1,5 +1,7 @@
 #include "platform/user/messages/queues.h"
 
+#include <lumenfold/platform/controls.h>
+
 #include <algorithm>
 
 #include "platform/system/sleeping.h"
@@ -102,15 +104,17 @@ bool KillTimer(HWND window, std::uintptr_t id) {
 
 namespace {
 
-std::optional<MSG> takePosted(const MessageFilter& filter, bool remove, bool pastQuit) {
+std::optional<MSG> takePosted(const MessageFilter& filter, std::uint32_t flags) {
   const auto lock = lockGdi();
   auto& posted = ownQueue()->posted;
   const auto place = std::ranges::find_if(posted, [&](const MSG& each) {
-    return filter.takes(each.hwnd, each.message) && !(pastQuit && each.message == WM_QUIT);
+    return filter.takes(each.hwnd, each.message) &&
+           !(flags & peekPastQuit && each.message == WM_QUIT) &&
+           !(flags & peekPastCharacters && each.message == WM_CHAR);
   });
   if (place == posted.end()) return std::nullopt;
   const MSG message = *place;
-  if (remove) posted.erase(place);
+  if (flags & PM_REMOVE) posted.erase(place);
   return message;
 }
 
@@ -176,7 +180,7 @@ bool PeekMessageA(MSG* out, HWND window, std::uint32_t first, std::uint32_t last
   askNextToClose();
   const MessageFilter filter{window, first, last};
   const bool remove = flags & PM_REMOVE, pastQuit = flags & peekPastQuit;
-  std::optional<MSG> found = takePosted(filter, remove, pastQuit);
+  std::optional<MSG> found = takePosted(filter, flags);
   if (!found) found = takeInput(filter, remove);
   if (!found && !pastQuit && filter.takes(nullptr, WM_QUIT)) found = takeQuit(remove);
   if (!found) found = takePaint(filter, remove);
