@@ -11,64 +11,74 @@
 namespace lumenfold::platform {
 namespace {
 
-struct Closing {
-  bool requested = false;
-  HWND asked = nullptr;
-  std::vector<HWND> waiting;      // the next one first
+constinit struct {
+  bool goesOn = false;
+  bool hasAsked = false;          // about the window that was told last
   std::uint64_t deedsBefore = 0;  // the user's
-};
-Closing& closing() {
-  static auto& state = *new Closing;
-  return state;
+} request;
+
+bool isOpen(const WindowObject& window) { return window.has(WS_VISIBLE) && !window.ending; }
+bool isTold(const WindowObject* window) {
+  return window->closing == Closing::told && isOpen(*window);
 }
 
-bool isOpen(HWND window) {
-  const auto* object = find<WindowObject>(window);
-  return object && object->has(WS_VISIBLE) && !object->ending;
-}
-
-bool isBehindDialog(HWND window) {
-  return isOpen(window) && !takesInput(*find<WindowObject>(window));
+/// A dialog lies over a window that was told.
+bool isAsking() {
+  return std::ranges::any_of(desktopWindow().children, [](const WindowObject* each) {
+    return each->closing >= Closing::told && isOpen(*each) && !takesInput(*each);
+  });
 }
 
 /// A frame without a close box can't be closed; a window without a frame can.
-std::vector<HWND> windowsToClose() {
-  std::vector<HWND> found;
-  for (const WindowObject* each : desktopWindow().children)
-    if (isOpen(each->hwnd()) && (each->has(WS_SYSMENU) || !(each->style & WS_CAPTION)) &&
-        !(each->extendedStyle & WS_EX_TOPMOST))
-      found.push_back(each->hwnd());
-  return found;
+bool tell(WindowObject& window, Closing state) {
+  if (!isOpen(window) || !takesInput(window) || window.extendedStyle & WS_EX_TOPMOST ||
+      (window.style & WS_CAPTION && !window.has(WS_SYSMENU)))
+    return false;
+  window.closing = state;
+  return PostMessageA(window.hwnd(), WM_SYSCOMMAND, SC_CLOSE, 0);
+}
+
+bool hasHeard(const WindowObject& window) {
+  return std::ranges::none_of(window.queue->posted, [&window](const MSG& each) {
+    return each.hwnd == window.hwnd() && each.wParam == SC_CLOSE;
+  });
 }
 
 }  // namespace
 
 void askNextToClose() {
   const auto lock = lockGdi();
-  Closing& now = closing();
-  if (now.waiting.empty() || isOpen(now.asked)) return;
-  std::erase_if(now.waiting, [](HWND each) { return !isOpen(each); });
-  const auto next = std::ranges::find_if_not(now.waiting, isBehindDialog);
-  if (next == now.waiting.end()) return;
-  now.asked = *next;
-  now.waiting.erase(next);
-  PostMessageA(now.asked, WM_SYSCOMMAND, SC_CLOSE, 0);
+  const auto& all = desktopWindow().children;
+  if (!request.goesOn) return;
+  request.hasAsked |= isAsking();
+  if (std::ranges::any_of(all, isTold)) return;
+  const auto isNext = [](WindowObject* each) {
+    return each->closing == Closing::waits && tell(*each, Closing::told);
+  };
+  if (std::ranges::any_of(all, isNext)) request.hasAsked = false;
 }
 
-void noteWorkAfterClosing(const UserDeed& press) {
-  Closing& now = closing();
-  if (press.serial <= now.deedsBefore) return;
-  now.requested = false;
-  const bool isAnswer =
-      isBehindDialog(now.asked) || std::ranges::any_of(now.waiting, isBehindDialog);
-  if (!isAnswer) now.waiting.clear();
+void noteWorkAfterClosing(const UserDeed& press, HWND window) {
+  auto* const pressed = find<WindowObject>(window);
+  if (press.serial <= request.deedsBefore || !pressed || pressed->stock) return;
+  if (!isAsking() || topLevelOf(*pressed).closing != Closing::unknown) request.goesOn = false;
 }
 
 namespace desktop {
 
 void requestClose() {
   const auto lock = lockGdi();
-  closing() = {true, nullptr, windowsToClose(), input().deedCount};
+  const bool wasAsking = isAsking();
+  for (WindowObject* each : desktopWindow().children) {
+    const bool isQuestion = wasAsking && each->closing == Closing::unknown;
+    const bool hasStayed =
+        each->closing == Closing::stayed || (isTold(each) && !request.hasAsked && hasHeard(*each));
+    if (isQuestion)
+      tell(*each, Closing::unknown);
+    else if (!hasStayed || !tell(*each, Closing::stayed))
+      each->closing = isOpen(*each) ? Closing::waits : Closing::unknown;
+  }
+  request = {true, false, input().deedCount};
   if (const HWND open = std::exchange(attention().grab, nullptr))  // a menu or list, or a drag
     PostMessageA(open, WM_NULL, 0, 0);
   askNextToClose();
@@ -76,7 +86,7 @@ void requestClose() {
 
 bool closeRequested() {
   const auto lock = lockGdi();
-  return closing().requested && !isBehindDialog(closing().asked);
+  return request.goesOn && !isAsking();
 }
 
 }  // namespace desktop

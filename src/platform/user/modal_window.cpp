@@ -36,6 +36,25 @@ class DialogKeys {
   static inline HHOOK hook_ = nullptr;
 };
 
+/// All top-level windows but one. A dialog of the client's above that one enables some at its end.
+class OthersDisabled {
+ public:
+  explicit OthersDisabled(HWND but) {
+    for (HWND each = GetWindow(but, GW_HWNDFIRST); each; each = GetWindow(each, GW_HWNDNEXT))
+      if (each != but && IsWindowEnabled(each)) others_.push_back(each);
+    enable(false);
+  }
+  ~OthersDisabled() { enable(true); }
+  OthersDisabled(const OthersDisabled&) = delete;
+
+  void enable(bool enabled) const {
+    for (const HWND each : others_) EnableWindow(each, enabled);
+  }
+
+ private:
+  std::vector<HWND> others_;
+};
+
 class Question final : public ModalWindow {
  public:
   using ModalWindow::ModalWindow;
@@ -51,8 +70,7 @@ class Question final : public ModalWindow {
 
 }  // namespace
 
-ModalWindow::ModalWindow(HWND owner, const char* title, SIZE clientSize)
-    : owner_(topLevelWindow(owner)) {
+ModalWindow::ModalWindow(HWND owner, const char* title, SIZE clientSize) {
   static const PredefinedClass modalWindows({.lpfnWndProc = procedure,
                                              .hCursor = LoadCursorA(nullptr, IDC_ARROW),
                                              .hbrBackground = systemColorBrush(COLOR_BTNFACE),
@@ -63,7 +81,7 @@ ModalWindow::ModalWindow(HWND owner, const char* title, SIZE clientSize)
   window_ = CreateWindowExA(0, modalClass, title, style,
                             (GetSystemMetrics(SM_CXSCREEN) - widthOf(frame)) / 2,
                             (GetSystemMetrics(SM_CYSCREEN) - heightOf(frame)) / 3, widthOf(frame),
-                            heightOf(frame), owner_, nullptr, nullptr, nullptr);
+                            heightOf(frame), topLevelWindow(owner), nullptr, nullptr, nullptr);
   SetPropA(window_, ownObject, this);
 }
 
@@ -83,20 +101,13 @@ HWND ModalWindow::add(const char* kind, const std::string& title, std::uint32_t 
 
 int ModalWindow::run(HWND focus) {
   if (!host::somebodyCanAnswer()) answer_ = IDCANCEL;
-  struct DisabledOwner {
-    HWND owner;
-    bool wasEnabled;
-    ~DisabledOwner() {
-      if (wasEnabled) EnableWindow(owner, true);
-    }
-  };
   {
-    const DisabledOwner disabled{
-        owner_, owner_ && owner_ != GetDesktopWindow() && !EnableWindow(owner_, false)};
+    const OthersDisabled others(window_);
     const DialogKeys keys;
     ShowWindow(window_, SW_SHOW);
     SetFocus(focus);
     while (answer_ == 0 && IsWindow(window_)) {
+      others.enable(false);
       const MSG message = waitForMessage();
       TranslateMessage(&message);
       DispatchMessageA(&message);

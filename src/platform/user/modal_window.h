@@ -31,7 +31,7 @@ class ModalWindow {
   void takeKey(WPARAM key);
   void moveFocus(bool backwards) const;
 
-  HWND owner_, window_;
+  HWND window_;
   int answer_ = 0;
 };
 

@@ -124,6 +124,30 @@ TEST_F(FileDialogs, TypesBecomeEntries) {
   }
 }
 
+TEST_F(FileDialogs, KeepOthersOutBehindAnAlertOfTheClientsToo) {
+  const CompiledResources alert(R"(alert 200 { bounds 100 300 190 600 }
+                                   items 200 { button 56 220 80 290 "OK" })");
+  TestWindow other({140, 20, 240, 180});
+  static bool asked;
+  asked = false;
+  user.wait(300).key(VK_RETURN).wait(100).then([&] {
+    for (const TestWindow* each : {&owner, &other})
+      EXPECT_FALSE(platform::IsWindowEnabled(each->native()));
+  });
+  user.click({1000, 700}).click(pointIn(other, {30, 30})).key(VK_ESCAPE);
+  const FileDialogHook hook = [](std::int16_t item, ToolboxDialog*, void*) -> std::int16_t {
+    if (item == fileDialogItem::idle && !std::exchange(asked, true)) AlertRunStopIcon(200, nullptr);
+    return item;
+  };
+  user.during([&] {
+    OpenFileDialogCustomFull(nullptr, -1, nullptr, &reply, 128, {}, hook, nullptr, nullptr, nullptr,
+                             nullptr);
+  });
+  EXPECT_TRUE(asked);
+  for (const TestWindow* each : {&owner, &other})
+    EXPECT_TRUE(platform::IsWindowEnabled(each->native()));
+}
+
 TEST_F(FileDialogs, SavingAsksBeforeItOverwrites) {
   user.key(VK_RETURN).key(VK_ESCAPE);  // "No"
   user.then([&] { EXPECT_FALSE(reply.good); }).key(VK_RETURN).key(VK_RETURN);

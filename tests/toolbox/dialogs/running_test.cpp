@@ -253,6 +253,25 @@ TEST_F(Running, ClosingTheDesktopEndsADialogAndThenAsksAboutEachWindowBehind) {
   EXPECT_EQ(closed, (std::vector<ToolboxWindow*>{behind, other}));
 }
 
+TEST_F(Running, WhoWorksOnInADialogTakesTheDesktopsClosingBack) {
+  user.wait(100).then(platform::desktop::requestClose).wait(300).clickAt(dialogItem(ok));
+  EXPECT_EQ(run(), Hits{ok}) << "it has no ear for that";
+  DialogClose(dialog);
+  user.wait(300);
+  EXPECT_TRUE(user.events(eventMask::mouseDown).empty());
+}
+
+TEST_F(Running, TheCursorThatAHitSetsOutlivesTheDialog) {
+  const platform::HCURSOR own = platform::LoadCursorA(nullptr, platform::IDC_IBEAM);
+  user.clickAt(dialogItem(ok));
+  run();
+  platform::SetCursor(own);
+  DialogClose(dialog);
+  user.moveTo(pointIn(behind, {30, 30}));
+  user.finish();
+  EXPECT_EQ(platform::GetCursor(), own);
+}
+
 TEST_F(Running, ClosingTheDesktopClosesAnOpenListToo) {
   constexpr int popUp = greyUserItem + 1;
   DialogAppendItems(dialog, LoadResourceById("DITL"_4cc, 400), appendMethod::overlay);

@@ -188,3 +188,29 @@ TEST_F(Events, TellWhenTheUserTurnsToAnotherProgramAndBack) {
   }
   EXPECT_EQ(GetActiveWindow(), active);
 }
+
+TEST_F(Events, GiveTheFrontWindowTheKeysOnTheReturnWhateverHappenedMeanwhile) {
+  std::optional<TestWindow> front(Rectangle{60, 200, 210, 400}), opened;
+  const struct {
+    const char* name;
+    std::function<void()> change;
+  } cases[] = {{"hidden", [&] { HideWindowRecord(*front); }},
+               {"closed", [&] { front.reset(); }},
+               {"opened", [&] {
+                  opened.emplace(Rectangle{70, 200, 210, 400});
+                }}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.name);
+    user.events();
+    desktop::setFocused(false);
+    user.events();
+    each.change();
+    EXPECT_TRUE(user.events(eventMask::application | eventMask::activate).empty());
+    desktop::setFocused(true);
+    user.type("a");
+    const auto seen = user.events(eventMask::application | eventMask::keyDown);
+    ASSERT_EQ(seen.size(), 2u);
+    EXPECT_EQ(seen[0].message, applicationResumed);
+    EXPECT_EQ(GetActiveWindow(), opened ? opened->native() : window.native());
+  }
+}

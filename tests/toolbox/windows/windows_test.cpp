@@ -302,6 +302,29 @@ TEST(Windows, CloseWithTheDesktopOneAfterAnotherUntilOneStaysOpen) {
   EXPECT_EQ(told, (std::vector<ToolboxWindow*>{front, stays, back}));
 }
 
+TEST(Windows, ThatDontHeedTheDesktopsClosingHoldTheOthersUpOnce) {
+  DesktopUser user;
+  const TestWindow document({20, 20, 80, 160}),
+      palettes[] = {TestWindow({100, 100, 200, 260}), TestWindow({60, 60, 200, 260})};
+  std::vector<ToolboxWindow*> told;
+  const auto requestAndNote = [&] {
+    told.clear();
+    desktop::requestClose();
+    user.wait(100);
+    user.handleEvents([&](const ToolboxEvent& event) {
+      ToolboxWindow* found = nullptr;
+      if (event.what == mouseDownEvent && FindWindowAtPoint(event.where, &found) == inCloseBox)
+        told.push_back(found);
+    });
+    return told;
+  };
+  user.events();
+  using Told = std::vector<ToolboxWindow*>;
+  EXPECT_EQ(requestAndNote(), (Told{palettes[1]}));
+  EXPECT_EQ(requestAndNote(), (Told{palettes[1], palettes[0]}));
+  EXPECT_EQ(requestAndNote(), (Told{palettes[1], palettes[0], document}));
+}
+
 TEST(Windows, StayWithinTheMousesReach) {
   DesktopUser user;
   const TestWindow window({100, 100, 200, 260});

@@ -61,7 +61,7 @@ Routed routeMouse(const UserDeed& deed) {
 
 Routed routeKey(const UserDeed& deed) {
   const Attention now = attentionNow();
-  HWND window = now.focus ? now.focus : now.active;
+  HWND window = now.focus ? now.focus : GetActiveWindow();
   if (!withWindow(window, takesInput)) window = nullptr;
   const bool system = (deed.keys[VK_MENU] || deed.key == VK_MENU) && !deed.keys[VK_CONTROL];
   const std::uint32_t message =
@@ -85,7 +85,7 @@ bool consume(const UserDeed& deed, HWND window) {
   if (deed.key == VK_MENU && !deed.down)
     queue.altWasAlone = std::exchange(queue.lastKey, 0) == VK_MENU;
   if (!deed.down) return true;
-  if (!deed.wasDown) noteWorkAfterClosing(deed);
+  if (!deed.wasDown) noteWorkAfterClosing(deed, window);
   queue.lastKey = deed.key == VK_MENU && attention().grab ? 0 : deed.key;
   queue.lastCharacter = deed.character;
   if (deed.key == VK_LBUTTON) {
@@ -95,11 +95,19 @@ bool consume(const UserDeed& deed, HWND window) {
   return true;
 }
 
-/// A cursor goes with the window that it was set over. The next one shows the arrow until it sets
-/// its own, and so does the bare desktop.
-void leaveCursorBehind(HWND window) {
-  const auto lock = lockGdi();
-  if (std::exchange(input().pointed, window) != window) SetCursor(LoadCursorA(nullptr, IDC_ARROW));
+/// Where a window sets none, another window's cursor makes room for the arrow. One that the program
+/// has set by itself stays.
+void askForCursor(HWND window, LPARAM partAndMessage) {
+  GdiLock lock = lockGdi();
+  Input& now = input();
+  const std::uint32_t before = now.cursorsSet;
+  lock.unlock();
+  SendMessageA(window, WM_SETCURSOR, reinterpret_cast<WPARAM>(window), partAndMessage);
+  lock.lock();
+  if (now.cursorsSet != before)
+    now.cursorOfWindow = now.cursorsSet;
+  else if (now.cursorOfWindow == before)
+    SetCursor(LoadCursorA(nullptr, IDC_ARROW));
 }
 
 /// What a window hears of the mouse before the message itself.
@@ -117,15 +125,19 @@ void announceMouse(const UserDeed& deed, const Routed& routed) {
     });
     activate(top, WA_CLICKACTIVE);
   }
-  SendMessageA(window, WM_SETCURSOR, reinterpret_cast<WPARAM>(window), partAndMessage);
+  askForCursor(window, partAndMessage);
 }
 
 /// False when the message is not to be delivered after all.
 bool deliver(const UserDeed& deed, const Routed& routed) {
   const MSG& message = routed.message;
-  if (!consume(deed, message.hwnd) || !message.hwnd) return false;
-  if (deed.isMouse() && !routed.held) leaveCursorBehind(message.hwnd);
+  if (!consume(deed, message.hwnd)) return false;
+  if (!message.hwnd) {
+    if (deed.isMouse() && deed.down) activateFront();  // the dialog that keeps others out
+    return false;
+  }
   if (message.hwnd == GetDesktopWindow()) {
+    askForCursor(message.hwnd, HTNOWHERE);
     if (deed.down) deactivateApplication();
     return false;
   }

@@ -54,8 +54,9 @@ void wakeAllQueues();
 
 /// When the one before has closed with the desktop. Takes the lock.
 void askNextToClose();
-/// Whoever presses a key or the button again works on, unless it is an answer in a modal dialog.
-void noteWorkAfterClosing(const UserDeed& press);
+/// Whoever presses a key or the button in a window that was open before works on. Any other window
+/// asks about the closing.
+void noteWorkAfterClosing(const UserDeed& press, HWND window);
 
 /// One number from 0xC000 on for each name: registered messages and clipboard formats. Takes the
 /// lock.

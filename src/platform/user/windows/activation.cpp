@@ -23,6 +23,11 @@ HWND exchange(HWND Attention::*role, HWND window) {
   return std::exchange(attention().*role, window);
 }
 
+bool setAway(bool away) {
+  const auto lock = lockGdi();
+  return std::exchange(attention().away, away);
+}
+
 bool isOrHolds(HWND window, HWND other) { return other == window || IsChild(window, other); }
 
 void moveFocus(HWND window) {
@@ -69,8 +74,10 @@ HWND formerFocusOf(WindowObject& window) {
 void activate(HWND window, std::uint16_t how) {
   if (window) SetWindowPos(window, HWND_TOP, 0, 0, 0, 0, keepsItsPlace & ~SWP_NOZORDER);
   if (window && !IsWindow(window)) return;
-  const HWND before = exchange(&Attention::active, window);
-  if (before == window) return;
+  if (how == WA_CLICKACTIVE) setAway(false);
+  const HWND before = GetActiveWindow();
+  exchange(&Attention::active, window);
+  if (GetActiveWindow() == before) return;
   withWindow(before, noteFocus);
   for (const HWND each : {before, window}) withWindow(each, refreshFrame);
   // A menu or drag elsewhere is over, or this window would get no input.
@@ -95,26 +102,36 @@ void deactivateApplication() {
   if (before && setApplicationActive(false)) SendMessageA(before, WM_ACTIVATEAPP, 0, 0);
 }
 
+void activateFront() {
+  if (const HWND front = withWindow(GetDesktopWindow(), successorOf)) activate(front, WA_ACTIVE);
+}
+
 void leaveApplication() {
-  if (const HWND active = GetActiveWindow()) exchange(&Attention::left, active);
+  const HWND active = read(&Attention::active);
   deactivateApplication();
+  setAway(true);
+  exchange(&Attention::active, active);
 }
 
 void reactivateApplication() {
-  const HWND window = exchange(&Attention::left, nullptr);
+  if (!setAway(false)) return;
+  const HWND window = exchange(&Attention::active, nullptr);
   const bool suits = withWindow(
       window, [](WindowObject& w) { return w.has(WS_VISIBLE) && takesInput(w) && !w.ending; });
-  if (suits && !GetActiveWindow()) activate(window, WA_ACTIVE);
+  if (window) suits ? activate(window, WA_ACTIVE) : activateFront();
 }
 
 void handInputOn(HWND window) {
   if (isOrHolds(window, GetCapture())) ReleaseCapture();
-  if (GetActiveWindow() == window) activate(withWindow(window, successorOf), WA_ACTIVE);
+  if (read(&Attention::active) == window) activate(withWindow(window, successorOf), WA_ACTIVE);
   if (isOrHolds(window, GetFocus()))
     moveFocus(GetWindowLongA(window, GWL_STYLE) & WS_CHILD ? GetParent(window) : nullptr);
 }
 
-HWND GetActiveWindow() { return read(&Attention::active); }
+HWND GetActiveWindow() {
+  const auto lock = lockGdi();
+  return attention().away ? nullptr : attention().active;
+}
 
 HWND SetActiveWindow(HWND window) {
   const HWND before = GetActiveWindow();
@@ -145,6 +162,10 @@ HWND SetFocus(HWND window) {
     });
     if (!top) return nullptr;
     if (top != GetActiveWindow()) activate(top, WA_ACTIVE);
+    if (GetActiveWindow() != top) {  // it will have it then
+      withWindow(top, [window](WindowObject& w) { w.formerFocus = window; });
+      return before;
+    }
   }
   if (!window || IsWindow(window)) moveFocus(window);
   return before;

@@ -22,11 +22,20 @@ struct WindowClass {
   bool predefined = false;
 };
 
+/// What the last request to close the whole desktop means to a window.
+enum class Closing : std::uint8_t {
+  unknown,  // it has opened since
+  waits,    // until it is told
+  told,     // and the others wait until it has gone
+  stayed,   // when it was told by an earlier one, and asked nothing: nobody waits for it
+};
+
 struct WindowObject : ObjectOf<Kind::window> {
   std::shared_ptr<WindowClass> itsClass;
   WNDPROC procedure = DefWindowProcA;
   std::shared_ptr<ThreadQueue> queue;  // null: the desktop's own window
   bool ending = false;
+  Closing closing = Closing::unknown;
 
   WindowObject* parent = nullptr;       // null: the desktop's own window
   std::vector<WindowObject*> children;  // the topmost first
@@ -62,11 +71,12 @@ struct WindowObject : ObjectOf<Kind::window> {
 
 /// Who gets the input.
 struct Attention {
-  HWND active = nullptr, focus = nullptr, capture = nullptr;
+  HWND active = nullptr;  // or will be, when the person comes back
+  HWND focus = nullptr, capture = nullptr;
   HWND grab = nullptr;     // of a menu or a drag: mouse and keys alike
   HWND pressed = nullptr;  // last: both presses of a double click meet it
-  HWND left = nullptr;     // was active when the person turned to another program
   bool applicationActive = false;
+  bool away = false;  // the person works in another program
 };
 Attention& attention();
 
@@ -125,6 +135,8 @@ HWND topLevelWindow(HWND window);
 void settleExposures();
 
 void activate(HWND window, std::uint16_t how);
+/// The topmost one that a user could choose.
+void activateFront();
 void deactivateApplication();
 /// The same until `reactivateApplication`.
 void leaveApplication();

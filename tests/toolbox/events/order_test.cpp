@@ -1,0 +1,175 @@
+// What a person does arrives once, in his order, and where it is meant to: before a dialog, in it,
+// beside it, and while the program is busy behind it.
+
+#include <gtest/gtest.h>
+#include <lumenfold/application_frame.h>
+#include <lumenfold/file_dialogs.h>
+#include <lumenfold/platform/controls.h>
+#include <lumenfold/system_services.h>
+
+#include "support/compiled_resources.h"
+#include "support/dialog_user.h"
+#include "support/native_windows.h"
+#include "support/test_windows.h"
+
+namespace lumenfold {
+namespace {
+
+using namespace platform;
+
+constexpr char resources[] = R"(
+dialog 128 "" { bounds 200 500 300 760 window 5 }
+items 128 {
+  button 60 180 84 250 "OK"
+  button 60 100 84 170 "Cancel"
+  edit 10 100 30 240 ""
+}
+alert 128 { bounds 200 500 300 760 items 129 stages 0x0000 }
+items 129 { button 60 180 84 250 "OK"  button 60 100 84 170 "Cancel" }
+)";
+enum Item { ok = 1, cancel, field };
+
+/// What the documents hear: letters as typed, > down, / return, # delete, ^ a command, * a click.
+std::string heard;
+
+LRESULT documentProcedure(HWND window, std::uint32_t message, WPARAM wParam, LPARAM lParam) {
+  if (message == WM_CHAR && wParam > ' ') heard += static_cast<char>(wParam);
+  return DefWindowProcA(window, message, wParam, lParam);
+}
+
+void note(const ToolboxEvent& event) {
+  const bool isCommand = event.modifiers & eventModifier::control;
+  if (event.what == mouseDownEvent) heard += '*';
+  if (event.what != keyDownEvent) return;
+  if (isCommand) heard += {'^', static_cast<char>(event.message)};
+  if (event.message == keyWord::down) heard += '>';
+  if (event.message == VK_RETURN) heard += '/';
+  if (event.message == keyWord::forwardDelete) heard += '#';
+}
+
+ToolboxDialog* openDialog() {
+  ToolboxDialog* const dialog = DialogCreateFromResource(128, nullptr, inFront);
+  DialogSetDefaultItem(dialog, ok);
+  DialogSetCancelItem(dialog, cancel);
+  DialogSelectEditText(dialog, field, 0, 0);
+  return dialog;
+}
+
+void runModalDialog() {
+  ToolboxDialog* const dialog = openDialog();
+  for (std::int16_t item = 0; item != ok && item != cancel;) DialogRunModal(nullptr, &item);
+  DialogDispose(dialog);
+}
+
+/// In the client's event loop.
+void runMovableDialog() {
+  static bool done;
+  done = false;
+  ToolboxDialog* const dialog = openDialog();
+  DialogSetEventFilter(dialog, [](ToolboxEvent*, ToolboxDialog*, std::int16_t item) {
+    done |= item == ok || item == cancel;
+  });
+  DialogBeginMovableModal(dialog);
+  for (ToolboxEvent event; !done;)
+    if (EventGetNext(eventMask::all & ~eventMask::update, &event) && event.what == mouseDownEvent)
+      heard += '*';
+  DialogDispose(dialog);
+}
+
+/// With the client's own window and message loop. Its keys come to that loop.
+void runNativeDialog(bool pumps) {
+  const HWND owner = GetActiveWindow(), others[] = {owner, GetWindow(owner, GW_HWNDNEXT)};
+  const HWND dialog = CreateWindowExA(0, paperClass(), "", WS_POPUP | WS_VISIBLE, 500, 200, 260,
+                                      100, owner, nullptr, nullptr, nullptr);
+  const HWND text = CreateWindowExA(0, "EDIT", "", WS_CHILD | WS_VISIBLE, 10, 10, 100, 20, dialog,
+                                    nullptr, nullptr, nullptr);
+  for (const HWND each : others) EnableWindow(each, false);
+  SetFocus(text);
+  for (MSG message{}; !(message.message == WM_KEYDOWN && message.wParam == VK_ESCAPE);) {
+    if (pumps) {
+      PumpOneMessage();
+      if (GetKeyState(VK_ESCAPE) < 0) break;
+      continue;
+    }
+    GetMessageA(&message, nullptr, 0, 0);
+    TranslateMessage(&message);
+    DispatchMessageA(&message);
+  }
+  for (const HWND each : others) EnableWindow(each, true);
+  DestroyWindow(dialog);
+}
+
+FileDialogReply reply;
+RGBTriple color;
+
+class Order : public testing::Test {
+ protected:
+  Order() {
+    for (const TestWindow* each : {&other, &document})
+      SetClientWindowProcedure(*each, documentProcedure);
+    CreateApplicationFrame(nullptr);
+    user.events();
+    heard.clear();
+  }
+  ~Order() override { DestroyApplicationFrame(); }
+
+  CompiledResources file{resources};
+  DesktopUser user;
+  TestWindow other{{500, 20, 700, 180}}, document{{40, 20, 240, 180}};
+};
+
+}  // namespace
+
+TEST_F(Order, KeysAndClicksArriveOnceWhateverLiesOverADocument) {
+  const struct {
+    const char* name;
+    void (*run)();
+    const char* typed;
+    int closes = VK_ESCAPE;
+  } covers[] = {
+      {"modal dialog", runModalDialog, "bc"},
+      {"movable dialog", runMovableDialog, "bc"},
+      {"alert", [] { AlertRunStopIcon(128, nullptr); }, "", VK_RETURN},
+      {"file dialog", [] { OpenFileDialog(nullptr, 0, nullptr, &reply); }, "bc"},
+      {"colour dialog", [] { PickColor({}, CountedString(), &color, &color); }, "c"},
+      {"native dialog", [] { runNativeDialog(false); }, "bc"},
+      {"pumped native dialog", [] { runNativeDialog(true); }, "bc"},
+  };
+  for (const auto& cover : covers) {
+    SCOPED_TRACE(cover.name);
+    heard.clear();
+    std::string typed;
+    const POINT beside = pointIn(other, {30, 30}), inside = pointIn(document, {30, 30});
+    user.type("a").key('O', {VK_CONTROL}).wait(300);
+    user.type("b").key(VK_DELETE).key('W', {VK_CONTROL}).key(VK_DOWN);
+    user.click(beside).click({1000, 700}).click(inside).type("c").then([&] {
+      char text[80] = "";
+      GetWindowTextA(GetFocus(), text, sizeof text);
+      typed = text;
+    });
+    user.key(cover.closes).then([&] {
+      desktop::moveMouse(inside.x, inside.y);
+      for (const int key :
+           {int{VK_DOWN}, int{'N'}, int{VK_RETURN}, int{'E'}, int{VK_LBUTTON}, int{'U'}}) {
+        desktop::pressKey(key);
+        desktop::releaseKey(key);
+      }
+    });
+    user.wait(1000);
+    user.handleEvents([&](const ToolboxEvent& event) {
+      note(event);
+      if (event.what != keyDownEvent || event.message != 'O') return;
+      cover.run();
+      heard += '|';
+      for (int poll = 0; poll < 30; ++poll) {
+        EXPECT_FALSE(EventCheckUserCancel(nullptr));
+        IsMouseButtonDown();
+      }
+      heard += '|';
+    });
+    EXPECT_EQ(heard, "a^O||>n/e*u");
+    EXPECT_NE(typed.find(cover.typed), std::string::npos) << typed;
+  }
+}
+
+}  // namespace lumenfold
