@@ -94,6 +94,14 @@ Word callUnlocked(const Slot& slot, const Word* arguments, std::uint32_t) {
   return slot.routine(arguments);
 }
 
+/// Codecs report on threads of their own too, and somebody may wait for that with the library lock:
+/// whoever comes without it is at interrupt level, as the library's own threads are.
+Word callFromCodec(const Slot& slot, const Word* arguments, std::uint32_t selector) {
+  if (threadLock.owner) return callLocked<false>(slot, arguments, selector);
+  const InterruptLevelScope level;
+  return slot.routine(arguments);
+}
+
 /// Movie operations begin without an error, unless the selector's top bit keeps it. The word is
 /// cleared under the lock: until then it may be that of another thread's call.
 Word callMovieOperation(const Slot& slot, const Word* arguments, std::uint32_t selector) {
@@ -113,6 +121,10 @@ decltype(Slot::wrapper) wrapperFor(std::uint32_t selector) {
   switch (group) {
     case 0x02:
       return index == 3 ? callLocked<false> : callMovieOperation;  // 3 takes the error itself
+    case 0x03:
+      if (index == 98 || index == 99 || index == 124 || index == 125 || index == 130)
+        return callFromCodec;
+      break;
     case 0x15:
       return callLocked<true>;
     case 0x1d:  // start-up, shut-down and the lock's own operations

@@ -68,18 +68,6 @@ class TestCodec {
   int preflights = 0, bands = 0;
   CodecDecompressParams lastBand{};
 
- private:
-  std::int32_t preflight(CodecDecompressParams& params) {
-    ++preflights;
-    *params.capabilities = capabilities;
-    std::vector<FourCharacterCode> ended = formats;
-    ended.push_back(0);
-    SetHandleBytes(ended.data(), list_, static_cast<std::int32_t>(4 * ended.size()));
-    params.wantedFormats = reinterpret_cast<FourCharacterCode**>(list_);
-    if (duringPreflight) duringPreflight(params);
-    return preflightResult;
-  }
-
   /// A band's first line goes to the top of the destination rectangle.
   static void draw(CodecDecompressParams& params) {
     const int width = (*params.description)->width;
@@ -100,6 +88,18 @@ class TestCodec {
         for (int i = 0; i < 3; ++i) pixel[places[i]] = blueGreenRed[2 - i];
       }
     }
+  }
+
+ private:
+  std::int32_t preflight(CodecDecompressParams& params) {
+    ++preflights;
+    *params.capabilities = capabilities;
+    std::vector<FourCharacterCode> ended = formats;
+    ended.push_back(0);
+    SetHandleBytes(ended.data(), list_, static_cast<std::int32_t>(4 * ended.size()));
+    params.wantedFormats = reinterpret_cast<FourCharacterCode**>(list_);
+    if (duringPreflight) duringPreflight(params);
+    return preflightResult;
   }
 
   std::int32_t band(CodecDecompressParams& params) {

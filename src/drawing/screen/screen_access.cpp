@@ -23,7 +23,7 @@ namespace lumenfold {
 bool AccessMutex::tryTake() {
   if (!isMine()) {
     std::uint32_t owner = owner_.load(std::memory_order_relaxed);
-    if (owner != 0 && platform::threadBirth(owner) != 0) return false;
+    if (owner != 0 && platform::hasThread(owner)) return false;
     if (!owner_.compare_exchange_strong(owner, currentThreadId(), std::memory_order_acquire))
       return false;
     levels_ = 0;

@@ -3,6 +3,7 @@
 #include <lumenfold/threads.h>
 
 #include <algorithm>
+#include <functional>
 #include <mutex>
 #include <vector>
 
@@ -15,40 +16,37 @@
 namespace lumenfold {
 namespace {
 
-struct InterruptThread {
-  std::uint32_t id;
-  std::uint64_t birth;  // ids come again, threads don't
-  bool lives() const { return platform::threadBirth(id) == birth; }
-};
-
 constexpr std::size_t mostInterruptThreads = 63;
 constinit std::mutex tableMutex;
-std::vector<InterruptThread> table;
+std::vector<std::uint32_t> table;  // the ids of clients' threads
 
-auto find(std::uint32_t id) {
-  return std::find_if(table.begin(), table.end(), [id](const auto& each) { return each.id == id; });
+/// Ids come again: a thread's entry goes with it. What it calls while it ends still finds it at
+/// interrupt level.
+void forgetThisThreadWhenItEnds() {
+  static thread_local const struct AtThreadEnd {
+    ~AtThreadEnd() {
+      const std::lock_guard lock(tableMutex);
+      std::erase(table, currentThreadId());
+    }
+  } atThreadEnd;
 }
 
 std::int32_t registerInterruptThread(std::uint32_t id, void*) {
+  if (id == currentThreadId()) forgetThisThreadWhenItEnds();
   const std::lock_guard lock(tableMutex);
-  const auto hasEnded = [](const InterruptThread& each) { return !each.lives(); };
-  if (const auto place = find(id); place != table.end()) {
-    if (!hasEnded(*place)) return 0;
-    table.erase(place);
-  }
-  if (table.size() == mostInterruptThreads) std::erase_if(table, hasEnded);
-  const std::uint64_t birth = platform::threadBirth(id);
-  if (birth == 0 || table.size() == mostInterruptThreads) return -1;
-  table.push_back({id, birth});
+  if (!platform::hasThread(id)) return -1;
+  if (std::ranges::count(table, id) > 0) return 0;
+  // One that somebody else has registered may have ended without ever calling the library.
+  if (table.size() == mostInterruptThreads) std::erase_if(table, std::not_fn(platform::hasThread));
+  if (table.size() == mostInterruptThreads) return -1;
+  table.push_back(id);
   ++interruptThreadGeneration;
   return 0;
 }
 
 std::int32_t unregisterInterruptThread(std::uint32_t id) {
   const std::lock_guard lock(tableMutex);
-  const auto place = find(id);
-  if (place == table.end()) return -1;
-  table.erase(place);
+  if (std::erase(table, id) == 0) return -1;
   ++interruptThreadGeneration;
   return 0;
 }
@@ -76,9 +74,13 @@ const OperationList threadOperations{operations};
 }  // namespace
 
 bool isInterruptThread() {
-  const std::lock_guard lock(tableMutex);
-  const auto place = find(currentThreadId());
-  return place != table.end() && place->lives();
+  if (threadLock.interruptScopes > 0) return true;
+  {
+    const std::lock_guard lock(tableMutex);
+    if (std::ranges::count(table, currentThreadId()) == 0) return false;
+  }
+  forgetThisThreadWhenItEnds();
+  return true;
 }
 
 void forgetInterruptThreads() {

@@ -24,6 +24,7 @@ void stopKeepingLibraryLock() {
 
 void suspendLibraryLock() {
   if (!threadLock.owner || threadLock.keeps > 0) return;
+  ProcessSettingScope::giveBack();
   threadLock.owner = false;
   libraryMutex.unlock();
 }
@@ -32,6 +33,7 @@ void resumeLibraryLock() {
   if (threadLock.owner || threadLock.depth == 0) return;
   libraryMutex.lock();
   threadLock.owner = true;
+  ProcessSettingScope::takeAgain(ProcessSettingScope::innermost);
 }
 
 thread_local constinit ProcessSettingScope* ProcessSettingScope::innermost = nullptr;
@@ -50,11 +52,9 @@ void sleepInWaitScope(const std::function<void()>& sleep) {
   const ThreadLockState& own = threadLock;
   const bool onlyWaits = own.owner && own.depth == own.waitingDepth && own.keeps == 0;
   if (!onlyWaits) return sleep();
-  ProcessSettingScope::giveBack();
   suspendLibraryLock();
   sleep();
   resumeLibraryLock();
-  ProcessSettingScope::takeAgain(ProcessSettingScope::innermost);
 }
 
 }  // namespace lumenfold

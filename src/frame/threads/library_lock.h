@@ -16,7 +16,8 @@ struct ThreadLockState {
   int depth;         // kept while the lock is given up in a sleep or a suspension
   int waitingDepth;  // so many of the calls, from the outermost on, only wait for what is in them
   int heapDepth;
-  int keeps;            // above 0: between its calls the thread has the lock too
+  int keeps;  // above 0: between its calls the thread has the lock too
+  int interruptScopes;
   bool owner;           // holds the mutex now
   bool interruptLevel;  // as of the generation below
   std::uint32_t interruptGeneration;
@@ -29,14 +30,23 @@ inline constinit QuickMutex heapMutex;
 
 bool findOutInterruptLevel();
 
+/// Give the lock up and take it back around work of the caller's own; the depth is kept, and the
+/// others have their own process settings meanwhile. Nothing for a thread that keeps the lock.
+void suspendLibraryLock();
+void resumeLibraryLock();
+
 inline void enterLibraryLock() {
   ThreadLockState& own = threadLock;
   if (!own.owner) {
     const bool known =
         own.interruptGeneration == interruptThreadGeneration.load(std::memory_order_relaxed);
     if (known ? own.interruptLevel : findOutInterruptLevel()) return;
-    libraryMutex.lock();
-    own.owner = true;
+    if (own.depth == 0) {
+      libraryMutex.lock();
+      own.owner = true;
+    } else {
+      resumeLibraryLock();  // a call in a suspension, which ends with it
+    }
   }
   ++own.depth;
 }
@@ -48,6 +58,20 @@ inline void leaveLibraryLock() {
   own.owner = false;
   libraryMutex.unlock();
 }
+
+/// The thread is at interrupt level in here. For one that doesn't have the lock.
+class InterruptLevelScope {
+ public:
+  InterruptLevelScope() { change(1); }
+  ~InterruptLevelScope() { change(-1); }
+  InterruptLevelScope(const InterruptLevelScope&) = delete;
+
+ private:
+  static void change(int by) {
+    threadLock.interruptScopes += by;
+    threadLock.interruptGeneration = 0;  // its next call finds out anew
+  }
+};
 
 /// The calling thread's depth while it holds the lock, else -1.
 inline int libraryLockDepth() { return threadLock.owner ? threadLock.depth : -1; }
@@ -72,6 +96,21 @@ class WaitScope {
   const int before_;
 };
 
+/// Calls a procedure that hears of what the user does, or asks a component for a dialog of its own:
+/// clients answer with alerts and dialogs, and the others go on meanwhile. So nothing is under way
+/// here, and behind the call everything is looked up anew.
+///
+/// A procedure that runs in the middle of some work, as for progress or drawing, is called plainly:
+/// while it waits, it keeps the lock.
+template <typename Procedure, typename... Arguments>
+auto callInWaitScope(const Procedure& procedure, const Arguments&... arguments) {
+  const WaitScope waits;
+  if constexpr (requires { procedure.callUnlocked(arguments...); })
+    return procedure.callUnlocked(arguments...);  // else CallComponent would be under way
+  else
+    return procedure(arguments...);
+}
+
 /// What a call has changed for the whole process until it ends. While its thread sleeps without the
 /// lock, the others have their own back.
 class ProcessSettingScope {
@@ -83,7 +122,8 @@ class ProcessSettingScope {
   ~ProcessSettingScope() { innermost = outer_; }
 
  private:
-  friend void sleepInWaitScope(const std::function<void()>& sleep);
+  friend void suspendLibraryLock();
+  friend void resumeLibraryLock();
 
   /// Sets what was set before, and remembers what is set now.
   virtual void exchange() = 0;
@@ -101,11 +141,6 @@ void sleepInWaitScope(const std::function<void()>& sleep);
 /// a thread at interrupt level.
 void keepLibraryLock();
 void stopKeepingLibraryLock();
-
-/// Give the lock up and take it back around work of the caller's own; the depth is kept. Nothing
-/// for a thread that keeps the lock.
-void suspendLibraryLock();
-void resumeLibraryLock();
 
 /// Guards the memory manager, also against interrupt-level threads.
 class HeapMutexScope {

@@ -28,14 +28,15 @@ void replaceCurrentPortEverywhere(DrawingPort* gone, DrawingPort* replacement);
 void replaceCurrentDeviceEverywhere(
     GraphicsDevice** gone, GraphicsDevice** replacement = unsetForThread<GraphicsDevice*>());
 
-/// Whether the calling thread is registered as one at interrupt level. Such threads pass through
-/// the library lock without taking it.
+/// Whether the calling thread is at interrupt level: in an InterruptLevelScope, as the library's
+/// own threads are, or registered by the client. Such threads pass through the library lock without
+/// taking it.
 bool isInterruptThread();
 
 /// Changes with the set of interrupt-level threads; never 0. Lets a thread remember its answer.
 inline constinit std::atomic<std::uint32_t> interruptThreadGeneration{1};
 
-/// All threads take the library lock again.
+/// All threads of clients take the library lock again.
 void forgetInterruptThreads();
 
 }  // namespace lumenfold

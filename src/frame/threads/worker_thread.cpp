@@ -1,12 +1,10 @@
 #include "frame/threads/worker_thread.h"
 
-#include <lumenfold/threads.h>
-
 #include <chrono>
 #include <future>
 #include <system_error>
 
-#include "frame/threads/threads.h"
+#include "frame/threads/library_lock.h"
 #include "platform/system/process.h"
 #include "platform/system/quiet_thread.h"
 #include "platform/system/system.h"
@@ -58,9 +56,8 @@ ErrorCode WorkerThread::start(Work work, platform::ClockFollower::Turn turn) {
         [direction, turn, work = std::move(work), follows = std::move(follows)]() mutable {
           const platform::ClockFollower follower(direction->wake_, turn);
           follows.set_value();
-          RegisterInterruptThread(currentThreadId(), nullptr);
+          const InterruptLevelScope level;
           work(*direction);
-          UnregisterInterruptThread(currentThreadId());
           direction->end();
         });
   } catch (const std::system_error&) {

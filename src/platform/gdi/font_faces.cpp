@@ -71,7 +71,9 @@ FT_Face openFace(const char* file) {
 /// Once: there is text, and nothing of it shows.
 void complain(const char* missingFile) {
   if (static bool complained = false; !std::exchange(complained, true))
-    std::fprintf(stderr, "Lumenfold can't draw text. The font %s isn't installed\n", missingFile);
+    std::fprintf(stderr,
+                 "Lumenfold can't draw text. The font %s isn't installed, or doesn't open\n",
+                 missingFile);
 }
 
 int scaled(long units, int size, long unitsPerEm) {
@@ -217,7 +219,7 @@ ScaledFont& scaledFont(const LOGFONTA& font, double scaleX, double scaleY) {
   Key key(file, width, height, smooth);
   if (picturesSize > mostPictures || (fonts.size() >= kept && !fonts.contains(key))) fonts.clear();
   auto& found = fonts[std::move(key)];
-  if (!found) found = std::make_unique<ScaledFont>(file, width, height, smooth);
+  if (!found || !found->isOpen()) found = std::make_unique<ScaledFont>(file, width, height, smooth);
   return *found;
 }
 

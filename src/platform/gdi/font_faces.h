@@ -35,6 +35,9 @@ class ScaledFont {
   ~ScaledFont();
   ScaledFont(const ScaledFont&) = delete;
 
+  /// A file that doesn't open may do so later.
+  bool isOpen() const { return face_ != nullptr; }
+
   /// To the next character. Control characters take no room, but for a tab, which is a blank.
   int advance(char32_t character);
   /// Good until the next call.

@@ -1,10 +1,8 @@
 #include "platform/system/system.h"
 
+#include <signal.h>
 #include <sys/resource.h>
 #include <unistd.h>
-
-#include <fstream>
-#include <string>
 
 namespace lumenfold::platform {
 
@@ -17,14 +15,9 @@ std::uint32_t GetCurrentProcessId() { return static_cast<std::uint32_t>(getpid()
 
 std::uint32_t GetCurrentThreadId() { return static_cast<std::uint32_t>(gettid()); }
 
-std::uint64_t threadBirth(std::uint32_t threadId) {
-  std::ifstream status("/proc/self/task/" + std::to_string(threadId) + "/stat");
-  std::string text;
-  std::getline(status, text);
-  // The second field is a name in parentheses that may hold blanks; the 22nd is the start time.
-  std::size_t at = text.rfind(')');
-  for (int field = 2; field < 22 && at != std::string::npos; ++field) at = text.find(' ', at + 1);
-  return at == std::string::npos ? 0 : std::stoull(text.substr(at + 1));
+bool hasThread(std::uint32_t threadId) {
+  constexpr int noSignal = 0;
+  return tgkill(getpid(), static_cast<pid_t>(threadId), noSignal) == 0;
 }
 
 void raiseThreadPriority() {

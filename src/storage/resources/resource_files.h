@@ -67,6 +67,7 @@ class ResourceSettingsScope final : ProcessSettingScope {
   ResourceSettingsScope()
       : current_(CurrentResourceFileRef()), load_(GetResourceLoadFlagGlobal()) {}
   ~ResourceSettingsScope() {
+    resumeLibraryLock();  // an exception may come out of a suspension
     SetResourceLoadFlag(load_);
     SelectResourceFile(current_);
   }

@@ -11,6 +11,8 @@
 #include "frame/hooks.h"
 #include "frame/operations.h"
 #include "frame/threads/library_lock.h"
+#include "frame/threads/worker_thread.h"
+#include "support/used_up_files.h"
 
 using namespace lumenfold;
 
@@ -165,6 +167,26 @@ TEST(InterruptThreads, DoNotWaitForTheLock) {
   onThreads(1, [] { RunInside([] { EXPECT_EQ(libraryLockDepth(), 1); }); });
 }
 
+TEST(InterruptThreads, KnowThatTheyAreOnesWhileNothingCanBeOpened) {
+  const auto expectToPass = [] { RunInside([] { EXPECT_EQ(libraryLockDepth(), -1); }); };
+  onThreads(1, [&] {
+    ASSERT_EQ(RegisterInterruptThread(ownId(), nullptr), 0);
+    const UsedUpFiles none;
+    std::latch worked{1};
+    WorkerThread own;
+    own.start([&](WorkerThread::Direction&) {
+      expectToPass();
+      worked.count_down();
+    });
+    worked.wait();
+    onThreads(1, [&] {
+      EXPECT_EQ(RegisterInterruptThread(ownId(), nullptr), 0);
+      expectToPass();
+    });
+    expectToPass();  // it asks anew, since the others have come
+  });
+}
+
 TEST(InterruptThreads, FindRoomAgainWhenOthersHaveEnded) {
   EXPECT_EQ(RegisterInterruptThread(0x7FFFFFFF, nullptr), -1);  // no such thread
   static std::atomic<int> registered;
@@ -178,9 +200,7 @@ TEST(InterruptThreads, FindRoomAgainWhenOthersHaveEnded) {
       if (RegisterInterruptThread(ownId(), nullptr) == 0) ++registered;
       if (all) all->arrive_and_wait();
     });
-    // The library's own threads have some of the 63 places.
-    EXPECT_GE(registered, round == 0 ? 50 : 1);
-    EXPECT_LT(registered, 63);
+    EXPECT_EQ(registered, round == 0 ? 63 : 1);
   }
 }
 
