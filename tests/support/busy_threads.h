@@ -9,6 +9,7 @@
 //   }
 #pragma once
 
+#include <lumenfold/control_components.h>
 #include <lumenfold/controls.h>
 #include <lumenfold/dialogs.h>
 #include <lumenfold/file_dialogs.h>
@@ -29,6 +30,7 @@
 #include <chrono>
 #include <thread>
 
+#include "support/stand_ins.h"
 #include "support/test_movies.h"
 #include "support/test_windows.h"
 
@@ -129,6 +131,16 @@ struct WayToWait {
   std::function<void()> wait, end;
 };
 
+/// With a dialog of its own, which waits as the caller says.
+struct AskingImporter {
+  static inline void (*wait)();
+  std::int32_t ask(const FileSpec*, Handle, std::uint8_t* cancelled) const {
+    wait();
+    *cancelled = true;
+    return noError;
+  }
+};
+
 /// To be used one after the other, in this order. The window must be in sight.
 inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
   namespace desktop = platform::desktop;
@@ -201,11 +213,50 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
       EventGetNext(eventMask::all, &event);
   };
   const auto letTimeGoBy = again([] { platform::putClockForward(1000 * minute); });
-  const auto makeButton = [](ToolboxWindow* owner) {
-    constexpr Rectangle place{10, 10, 40, 150};
-    return ControlCreate(owner, &place, CountedString(), true, 0, 0, 1,
-                         controlDefinition::pushButton, 0);
+  const auto makeControl = [](ToolboxWindow* owner, std::int16_t kind) {
+    constexpr Rectangle place{10, 10, 34, 26};
+    return ControlCreate(owner, &place, CountedString(), true, 0, 0, 9, kind, 0);
   };
+  const auto click = [=](ToolboxWindow* owner) {
+    press(pointIn(owner, {15, 18}));
+    desktop::releaseMouse();
+    takeEventsUntilItHasWaited();
+  };
+  const auto clickControl = [=, owner = static_cast<ToolboxWindow*>(window)](
+                                std::int16_t kind, void (*prepare)(ControlHandle)) {
+    return untilDone([=] {
+      const ControlHandle control = makeControl(owner, kind);
+      prepare(control);
+      click(owner);
+      ControlDispose(control);
+    });
+  };
+  const auto waitInFilter = [](ControlHandle control) {
+    kCtrlSetClickFilter(ControlGetComponent(control), [](ControlHandle, ToolboxEvent*) {
+      waitInside();
+      return false;
+    });
+  };
+  const auto clickInModelessDialog = [=](ToolboxDialog* dialog, std::int16_t kind) {
+    return untilDone([=] {
+      const ControlHandle control = makeControl(dialog, kind);
+      ShowWindowRecord(dialog);
+      DialogSetEventFilter(dialog, [](ToolboxEvent* event, ToolboxDialog*, std::int16_t) {
+        if (event->what == mouseDownEvent) waitInside();
+      });
+      click(dialog);
+      HideWindowRecord(dialog);
+      ControlDispose(control);
+    });
+  };
+  constexpr std::int16_t clientsFamily = 200, clientsControl = 16 * clientsFamily;
+  ControlRegisterDefinition(
+      clientsFamily, [](std::int16_t, ControlHandle control, std::int16_t message, Word parameter) {
+        if (message == controlMessage::bodyRegion)
+          SetRegionToRect(fromWord<ScanRegion**>(parameter), &(*control)->rectangle);
+        if (message == controlMessage::drag) waitInside();
+        return 0;
+      });
 
   const TestHandle noItems(std::string(2, '\xFF'));
   constexpr Rectangle place{300, 300, 400, 500};
@@ -230,7 +281,7 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
       {"what a key starts that a button has no use for",
        untilDone([=, owner = static_cast<ToolboxWindow*>(window)] {
          using namespace platform;
-         const ControlHandle button = makeButton(owner);
+         const ControlHandle button = makeControl(owner, controlDefinition::pushButton);
          const HWND native = GetNativeWindowHandle(owner);
          SetFocus(GetWindow(native, GW_CHILD));
          static WNDPROC before;
@@ -247,17 +298,34 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
          ControlDispose(button);
        }),
        letTimeGoBy},
-      {"what the button of a modeless dialog starts", untilDone([=] {
-         const ControlHandle button = makeButton(dialog);
-         ShowWindowRecord(dialog);
-         DialogSetEventFilter(dialog, [](ToolboxEvent* event, ToolboxDialog*, std::int16_t) {
-           if (event->what == mouseDownEvent) waitInside();
-         });
-         press(pointIn(dialog, {20, 20}));
-         desktop::releaseMouse();
-         takeEventsUntilItHasWaited();
-         HideWindowRecord(dialog);
-         ControlDispose(button);
+      {"what the button of a modeless dialog starts",
+       clickInModelessDialog(dialog, controlDefinition::pushButton), letTimeGoBy},
+      {"what the user item of a modeless dialog starts",
+       clickInModelessDialog(dialog, controlDefinition::userItem), letTimeGoBy},
+      {"the filter of an edit text", clickControl(controlDefinition::editText, waitInFilter),
+       letTimeGoBy},
+      {"the filter of a user item", clickControl(controlDefinition::userItem, waitInFilter),
+       letTimeGoBy},
+      {"the action of little arrows",
+       clickControl(controlDefinition::littleArrows,
+                    [](ControlHandle control) {
+                      ControlSetAction(control, [](ControlHandle, std::int16_t) { waitInside(); });
+                    }),
+       letTimeGoBy},
+      {"a client's control that is dragged", clickControl(clientsControl, [](ControlHandle) {}),
+       letTimeGoBy},
+      {"ControlTrack", untilDone([=, owner = static_cast<ToolboxWindow*>(window)] {
+         const ControlHandle control = makeControl(owner, clientsControl);
+         ControlTrack(control, {15, 18}, nullptr);
+         ControlDispose(control);
+       }),
+       letTimeGoBy},
+      {"an importer's own dialog", untilDone([] {
+         AskingImporter::wait = waitInside;
+         const StandIn<AskingImporter, Answers<MovieImportAskUser, &AskingImporter::ask>> importer(
+             movieImporterType, "wait"_4cc, importsHandles);
+         const TestHandle data("data");
+         MovieInsertFromImporter(data, "wait"_4cc, MemoryMovie(), exchangeAskingUser, 0);
        }),
        letTimeGoBy},
       {"what a click in a list starts", untilDone([=, owner = static_cast<ToolboxWindow*>(window)] {
@@ -292,6 +360,19 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
          DragAlignedWindow(owner, where, &bounds, nullptr, nullptr);
        }),
        release},
+      {"an alert out of a modal dialog's filter", untilDone([dialog] {
+         ShowWindowRecord(dialog);
+         std::int16_t item = 0;
+         DialogRunModal(
+             [](ToolboxDialog*, ToolboxEvent*, std::int16_t* hit) {
+               waitInside();
+               *hit = 1;
+               return true;
+             },
+             &item);
+         HideWindowRecord(dialog);
+       }),
+       letTimeGoBy},
       {"a modal dialog",
        [dialog] {
          ShowWindowRecord(dialog);
@@ -303,6 +384,21 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
          OpenFileDialog(nullptr, 0, nullptr, &reply);
        }),
        cancel},
+      {"the hook of a file dialog", untilDone([] {
+         FileDialogReply reply;
+         OpenFileDialogCustomFull(
+             nullptr, 0, nullptr, &reply, 0, {-1, -1},
+             [](std::int16_t item, ToolboxDialog*, void*) {
+               if (item == fileDialogItem::first) waitInside();
+               return item;
+             },
+             nullptr, nullptr, nullptr, nullptr);
+       }),
+       again([] {
+         platform::putClockForward(1000 * minute);
+         desktop::pressKey(platform::VK_ESCAPE);
+         desktop::releaseKey(platform::VK_ESCAPE);
+       })},
       {"a file dialog with a preview", untilDone([] {
          FileDialogReply reply;
          ChooseFileWithPreviewStandard(nullptr, 0, nullptr, &reply);

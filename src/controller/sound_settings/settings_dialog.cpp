@@ -68,8 +68,7 @@ class Compressor {
            answer != 0;
   }
   bool runOptions() const {
-    const WaitScope waits;
-    return SoundSetInfo(instance_, 0, soundOptionsDialogInfo, 0) == noError;
+    return callInWaitScope(SoundSetInfo, instance_, 0, soundOptionsDialogInfo, 0) == noError;
   }
 
   void setSound(const Settings::Sound& sound) const {

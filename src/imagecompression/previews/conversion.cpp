@@ -158,9 +158,8 @@ class Converter {
         self.makesMovie() && flagsOfComponent(self.conversion_.importer) & importerHasOptions;
     if (item == fileDialogItem::first && !hasOptions)
       ControlSetHilite(controlOfItem(dialog, optionsItem), inactiveHilite);
-    const WaitScope waits;
     if (std::uint8_t cancelled = 0; item == optionsItem && hasOptions)
-      MovieImportAskUser(self.importer(), &self.source_, nullptr, &cancelled);
+      callInWaitScope(MovieImportAskUser, self.importer(), &self.source_, nullptr, &cancelled);
     return item;
   }
 
@@ -221,8 +220,7 @@ void runAlertOver(const Rectangle& bounds, std::int16_t id,
   if (!stored) return;
   const Rectangle place = centredIn(stored->bounds, bounds);
   std::memcpy(*alert, &place, sizeof place);
-  const WaitScope waits;
-  run(id, nullptr);
+  callInWaitScope(run, id, nullptr);
 }
 
 }  // namespace lumenfold

@@ -185,4 +185,9 @@ bool MovieWatch::alive() const {
   return MovieTableIndexOf(movie_) != 0 && (*movie_)->serialNumber == serial_;
 }
 
+bool TrackWatch::alive() const {
+  return !track_ || (movie_.alive() && std::ranges::count((*movie_.handle())->tracks, track_) > 0 &&
+                     (*track_)->header.id == id_);
+}
+
 }  // namespace lumenfold

@@ -54,4 +54,20 @@ class MovieWatch {
   std::uint64_t serial_;
 };
 
+/// The same for a track that is to be in its movie still. Null is always there.
+class TrackWatch {
+ public:
+  explicit TrackWatch(Track track) : track_(track) {
+    if (!track) return;
+    movie_ = MovieWatch(movieOf(**track));
+    id_ = (*track)->header.id;
+  }
+  bool alive() const;
+
+ private:
+  Track track_;
+  MovieWatch movie_;
+  std::uint32_t id_ = 0;
+};
+
 }  // namespace lumenfold

@@ -6,7 +6,7 @@
 #include "components/searching.h"
 #include "frame/threads/library_lock.h"
 #include "movie/core/error_reports.h"
-#include "movie/core/records.h"
+#include "movie/core/record_handles.h"
 #include "movie/dialogs/export_formats.h"
 #include "movie/exchange/given_components.h"
 #include "toolbox/dialogs/dialogs.h"
@@ -114,15 +114,16 @@ class ExportDialog {
   }
 
   void askForOptions() {
-    const bool movieIsOpen = MovieTableIndexOf(offer_.movie) != 0;  // behind a wait it may be gone
-    if (!movieIsOpen || !(chosen_->description.flags & exporterHasDialog)) return;
+    const bool isThere = movie_.alive() && track_.alive();  // behind a wait they may be gone
+    if (!isThere || !(chosen_->description.flags & exporterHasDialog)) return;
     std::uint8_t cancelled = 0;
-    const WaitScope waits;
-    MovieExportAskUser(chosenInstance(), offer_.movie, offer_.track, 0,
-                       (*offer_.movie)->header.duration, &cancelled);
+    callInWaitScope(MovieExportAskUser, chosenInstance(), offer_.movie, offer_.track, 0,
+                    (*offer_.movie)->header.duration, &cancelled);
   }
 
   const ExportOffer offer_;
+  const MovieWatch movie_{**offer_.movie};
+  const TrackWatch track_{offer_.track};
   const std::vector<ExportFormat> formats_;
   const InstanceReference given_;
   const MenuHandle menu_ = MenuCreate(formatMenuId, CountedString());

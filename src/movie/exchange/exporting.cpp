@@ -13,6 +13,7 @@
 #include "frame/owned_handle.h"
 #include "frame/threads/library_lock.h"
 #include "movie/core/error_reports.h"
+#include "movie/core/record_handles.h"
 #include "movie/core/record_operations.h"
 #include "movie/core/steps.h"
 #include "movie/editing/progress.h"
@@ -173,12 +174,15 @@ ErrorCode convertToFile(MovieRecord& movie, Track track, FileSpec* file, FourCha
   if (asks) {
     const bool offers =
         !(flags & exportWithoutMovieChoices) && (type == 0 || type == movieFileType);
-    const Movie self = movie.self;
+    const MovieWatch watchedMovie(movie);
+    const TrackWatch watchedTrack(track);
     const WaitScope waits;
-    if (const ErrorCode error = MovieExportDialog(self, track, &search, file, &exporter, offers))
+    if (const ErrorCode error =
+            MovieExportDialog(movie.self, track, &search, file, &exporter, offers))
       return error;
     if (!isMovieChoice(exporter) && exporter != inUse) chosen = OwnedInstance(exporter);
-    if (!MovieTableIndexOf(self)) return invalidMovieError;  // closed meanwhile
+    if (!watchedMovie.alive()) return invalidMovieError;
+    if (!watchedTrack.alive()) return invalidTrackError;
   }
   if (type == 0) type = isMovieChoice(exporter) ? movieFileType : descriptionOf(exporter).subtype;
   Conversion conversion = {

@@ -260,8 +260,7 @@ const OperationList importingOperations{operations};
 
 ErrorCode askImporter(InstanceReference importer, const FileSpec* file, Handle data) {
   std::uint8_t cancelled = 0;
-  const WaitScope waits;
-  const std::int32_t answer = MovieImportAskUser(importer, file, data, &cancelled);
+  const std::int32_t answer = callInWaitScope(MovieImportAskUser, importer, file, data, &cancelled);
   if (isUnanswered(answer)) return noError;
   return cancelled ? cancelledError : errorOf(answer);
 }

@@ -14,6 +14,7 @@
 #include "drawing/geometry/rectangles.h"
 #include "frame/owned_handle.h"
 #include "movie/core/error_reports.h"
+#include "movie/core/record_handles.h"
 #include "movie/core/record_operations.h"
 #include "movie/editing/progress.h"
 #include "movie/editing/segments.h"
@@ -125,9 +126,11 @@ ErrorCode insertFromImporter(Handle data, FourCharacterCode type, Movie movie, s
   if (!importer) return noComponentError;
   if (scrap && !given) MovieImportSetFromScrap(importer, true);
   if (scrap) data = scrap;
-  if (flags & exchangeAskingUser)
+  if (flags & exchangeAskingUser) {
+    const MovieWatch watched(**movie);
     if (const ErrorCode error = askImporter(importer, nullptr, data)) return error;
-  if (!MovieTableIndexOf(movie)) return invalidMovieError;  // closed while the user was asked
+    if (!watched.alive()) return invalidMovieError;
+  }
   return importAtSelection(importer, data, **movie, flags & insertBesideSelection);
 }
 

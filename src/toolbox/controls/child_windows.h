@@ -24,8 +24,8 @@ struct ChildMessage {
   platform::WNDPROC previous;
 
   platform::LRESULT passOn() const {
-    const WaitScope waits;  // a held button or scroll bar is followed in there
-    return platform::CallWindowProcA(previous, window, number, wParam, lParam);
+    // A held button or scroll bar is followed in there.
+    return callInWaitScope(platform::CallWindowProcA, previous, window, number, wParam, lParam);
   }
   /// Of a mouse message.
   PointVH pointOnScreen() const;

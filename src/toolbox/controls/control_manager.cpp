@@ -217,7 +217,8 @@ ControlHandle controlFindByNativeWindow(platform::HWND native) {
 }
 
 std::int16_t controlTrack(ControlHandle control, PointVH point, ControlActionProc action) {
-  tell(control, kCtrlTrack, point, action);
+  if (control && (*control)->component != 0)
+    callInWaitScope(kCtrlTrack, (*control)->component, control, point, action);
   return 0;
 }
 

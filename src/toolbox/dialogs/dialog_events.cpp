@@ -125,8 +125,7 @@ void DialogReportControlHit(ToolboxWindow* window, ControlHandle control, std::i
   ToolboxEvent event = eventOfHit(dialog, item, part);
   if (where) event.where = *where;
   if (part == hitPart::editing) dialog->currentEditItem = static_cast<std::int16_t>(item - 1);
-  const WaitScope waits;  // the client may run a dialog
-  filter(&event, dialog, item);
+  callInWaitScope(filter, &event, dialog, item);
 }
 
 void reportPainting(ToolboxWindow* dialog) {

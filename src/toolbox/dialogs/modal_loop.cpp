@@ -22,7 +22,7 @@ bool isOpen(platform::HWND dialog) { return openDialogOf(windowOf(dialog)); }
 
 bool callFilter(ToolboxDialog* dialog, ToolboxEvent* event, std::int16_t* item) {
   dialog->currentEditItem = focusedEditItem(dialog);
-  return listOf(dialog).modalFilter(dialog, event, item);
+  return callInWaitScope(listOf(dialog).modalFilter, dialog, event, item);
 }
 
 // ---- Clicks and characters in the items

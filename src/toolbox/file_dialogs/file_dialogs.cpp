@@ -127,8 +127,7 @@ class FileDialogRun {
     if (!client_.hook) return;
     const WindowPortScope scope(dialog_);
     if (dialog_) CycleScreenAccess(dialog_);
-    const WaitScope waits;  // it may run a dialog of its own
-    client_.hook(item, dialog_, client_.data);
+    callInWaitScope(client_.hook, item, dialog_, client_.data);
   }
 
   /// Into the reply; false when there is none.
@@ -236,7 +235,8 @@ class FileDialogRun {
   bool filter(ToolboxEvent* event) const {
     const WindowPortScope scope(dialog_);
     std::int16_t ignored = 0;
-    return client_.eventFilter && client_.eventFilter(dialog_, event, &ignored, client_.data);
+    return client_.eventFilter &&
+           callInWaitScope(client_.eventFilter, dialog_, event, &ignored, client_.data);
   }
 
   static bool filterItemEvent(ControlHandle control, ToolboxEvent* event) {

@@ -147,10 +147,9 @@ class ListComponent {
     const ListNotifyProc procedure = notifyProcOf(list_);
     if (!procedure) return;
     const WindowPortScope port((*list_)->window);
-    procedure(list_, notice, parameter);
+    callInWaitScope(procedure, list_, notice, parameter);
   }
   void notifyOfClick(bool isDouble) const {
-    const WaitScope waits;  // the client may run a dialog
     notify(isDouble ? listNotice::doubleClick : listNotice::selectionChanged);
   }
   bool clientWantsOneRow() const {

@@ -238,16 +238,16 @@ LRESULT clientWindowProcedure(HWND window, std::uint32_t number, WPARAM wParam, 
   SetCurrentPort(record);
   ToolboxEvent event;
   if (Message{window, number, wParam, lParam}.translate(&event)) return 0;
-  const WaitScope waits;  // it may follow the mouse
-  return replaced ? CallWindowProcA(replaced, window, number, wParam, lParam) : 1;
+  return replaced ? callInWaitScope(CallWindowProcA, replaced, window, number, wParam, lParam) : 1;
 }
 
 LRESULT passMessageOn(HWND window, std::uint32_t message, WPARAM wParam, LPARAM lParam) {
-  const WaitScope waits;  // a held title bar is followed in there
   if (const ToolboxWindow* record = windowOf(window))
     for (const WNDPROC next : {infoOf(record).clientProcedure, infoOf(record).replacedProcedure})
-      if (next && next != libraryWindowProcedure) return next(window, message, wParam, lParam);
-  return DefWindowProcA(window, message, wParam, lParam);
+      if (next && next != libraryWindowProcedure)
+        return callInWaitScope(next, window, message, wParam, lParam);
+  // A held title bar is followed in there.
+  return callInWaitScope(DefWindowProcA, window, message, wParam, lParam);
 }
 
 bool registerWindowClass(const char* name, std::uint32_t style, WNDPROC procedure) {

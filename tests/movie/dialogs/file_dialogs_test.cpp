@@ -123,6 +123,29 @@ TEST_F(MovieFileDialogs, TheNameFollowsTheExportFormatWhichIsRemembered) {
   EXPECT_EQ(GetComponentOpenCount(text), 0);
 }
 
+/// Others work while the dialog is open. The next movie or track may get the same handle.
+TEST_F(MovieFileDialogs, NothingIsExportedThatGoesMeanwhile) {
+  FileSpec file = folder.spec("film.mov");
+  for (const bool onlyTrack : {false, true}) {
+    OwnedMovie movie(MovieNew(0));
+    const Track track = MovieNewTrack(movie, fixedOne, fixedOne, 0);
+    user.then([&] {
+      if (onlyTrack) {
+        TrackDispose(track);
+      } else {
+        movie.dispose();
+        *movie.place() = MovieNew(0);
+      }
+      MovieNewTrack(movie, fixedOne, fixedOne, 0);
+    });
+    EXPECT_EQ(user.key(VK_RETURN).during([&] {
+      return MovieConvertToFile(movie, track, &file, 0, 0, 0, nullptr, exchangeAskingUser, 0);
+    }),
+              onlyTrack ? invalidTrackError : invalidMovieError);
+    EXPECT_FALSE(folder.has("film.mov"));
+  }
+}
+
 TEST_F(MovieFileDialogs, TheClassicExportDialogSavesATrackThatStandsAlone) {
   const MemoryMovie movie;
   addVideoTrack(movie);

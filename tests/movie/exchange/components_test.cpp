@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 
+#include <thread>
+
 #include "frame/owned_handle.h"
 #include "support/arriving_data.h"
 #include "support/plain_movie_reader.h"
@@ -156,6 +158,54 @@ TEST_F(Exchange, AFileIsImportedAsAMovieFile) {
   EXPECT_EQ(ImportFileAsMovieFile(&input, &output, 0, 0, nullptr, 0, 0, nullptr, 0),
             progressStoppedError);
   EXPECT_FALSE(folder.has("out.mov"));
+}
+
+/// It waits for its material, or for the user.
+struct WaitingImporter {
+  static inline std::function<void()> wait;
+  std::int32_t ask(const FileSpec*, Handle, std::uint8_t*) const { return wait(), noError; }
+  std::int32_t fromFile(const FileSpec*, Movie, Track, Track*, TimeValue, TimeValue*, std::uint32_t,
+                        std::uint32_t*) const {
+    return wait(), noError;
+  }
+};
+
+TEST_F(Exchange, WhileAnImporterWaitsOthersHaveTheirCurrentFile) {
+  const StandIn<WaitingImporter, Answers<MovieImportFromFile, &WaitingImporter::fromFile>> importer(
+      movieImporterType, dots, importsFiles | importerByExtension);
+  const FileSpec others = folder.spec("others");
+  CreateResourceFileFromSpec(&others, 0, 0, 0);
+  const ResourceFileRef own = OpenResourceFileFromSpec(&others, FilePermission::readWrite);
+  ASSERT_EQ(CurrentResourceFileRef(), own);
+  for (const bool callsBeforeItResumes : {false, true}) {
+    WaitingImporter::wait = [=] {
+      const ResourceFileRef film = CurrentResourceFileRef();
+      EXPECT_NE(film, own);
+      SuspendLibraryLock();
+      std::thread([own] { EXPECT_EQ(CurrentResourceFileRef(), own); }).join();
+      EXPECT_TRUE(!callsBeforeItResumes || CurrentResourceFileRef() == film);
+      ResumeLibraryLock();
+      EXPECT_EQ(CurrentResourceFileRef(), film);
+    };
+    std::int16_t id = 0;  // its resources are opened, and become the current ones
+    EXPECT_EQ(ImportFileAsMovieFile(&input, &output, 0, 0, &id, createDeletingFirst, 0, nullptr, 0),
+              noError);
+    EXPECT_EQ(CurrentResourceFileRef(), own);
+  }
+  CloseResourceFile(own);
+}
+
+/// The next movie may get the same handle.
+TEST_F(Exchange, NothingIsInsertedIntoTheNextMovieWhenTheirsIsClosedMeanwhile) {
+  const StandIn<WaitingImporter, Answers<MovieImportAskUser, &WaitingImporter::ask>> importer(
+      movieImporterType, dots, importsHandles);
+  const OwnedHandle data(newHandle("ab"));
+  OwnedMovie movie(MovieNew(0));
+  WaitingImporter::wait = [&] {
+    movie.dispose();
+    *movie.place() = MovieNew(0);
+  };
+  EXPECT_EQ(MovieInsertFromImporter(data, dots, movie, exchangeAskingUser, 0), invalidMovieError);
 }
 
 TEST_F(Exchange, ExportToTheClipboardLeavesBothTypes) {

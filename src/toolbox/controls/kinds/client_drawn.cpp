@@ -84,8 +84,10 @@ class CustomControl : public ControlKind {
     if (!body || !thumb) return noError;
     send(controlMessage::bodyRegion, toWord<ScanRegion**>(body));
     send(controlMessage::thumbRegion, toWord<ScanRegion**>(thumb));
-    if (PointInRegion(point, body) || PointInRegion(point, thumb))
-      sendInOwner(controlMessage::drag, 1);
+    if (!definition_ || !(PointInRegion(point, body) || PointInRegion(point, thumb)))
+      return noError;
+    const ChildDrawingScope port(record().owner, window());
+    callInWaitScope(definition_, variation_, control_, controlMessage::drag, 1);
     return noError;
   }
 

@@ -46,7 +46,7 @@ bool ControlKind::offerToFilter(EventKind what, Word message, PointVH where) con
   if (!filter) return true;
   const HWND own = window();
   ToolboxEvent event{what, message, 0, where, currentModifierKeys()};
-  return filter(control_, &event) && event.what == what && IsWindow(own);
+  return callInWaitScope(filter, control_, &event) && event.what == what && IsWindow(own);
 }
 
 bool ControlKind::offerClick(const ChildMessage& click) const {
@@ -55,7 +55,7 @@ bool ControlKind::offerClick(const ChildMessage& click) const {
 }
 
 void reportClickToParent(HWND window) {
-  SendMessageA(GetParent(window), WM_COMMAND, 0, toWord(window));
+  callInWaitScope(SendMessageA, GetParent(window), WM_COMMAND, 0, toWord(window));
 }
 
 }  // namespace lumenfold

@@ -103,7 +103,7 @@ class LittleArrows : public ControlKind {
       if (code != SB_THUMBPOSITION) return;
       record().value = position;
       redrawChild(frame_);
-      if (toWord(action) != -1) action(control_, littleArrowsPart);
+      if (toWord(action) != -1) callInWaitScope(action, control_, littleArrowsPart);
       return;
     }
     ClickReporter reporter = nullptr;

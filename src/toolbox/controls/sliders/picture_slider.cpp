@@ -291,7 +291,7 @@ class PictureSlider {
       if (!action || toWord(action) == -1) return;
       const ControlLookScope::Lent clients(look);
       const ChildDrawingScope clientDraws((*control)->owner, nullptr);  // not over the slider
-      action(control, variation_);
+      callInWaitScope(action, control, variation_);
     });
   }
 
