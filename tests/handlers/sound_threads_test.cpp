@@ -229,6 +229,56 @@ TEST_F(SoundTrack, Loops) {
   EXPECT_EQ(std::ranges::count(play(fixedOne, 3300), sound[rate * 6 / 10]), 3);
 }
 
+class LoopingSound : public SoundTrack {
+ protected:
+  void SetUp() override {
+    sound.resize(rate);
+    addTrack(movie, soundMediaType, rate, 0, 0, [&](Media media) {
+      for (auto part = sound.begin(); part != sound.end(); part += rate / 2)
+        addFrames(media, {part, part + rate / 2});
+    });
+    MovieSetActive(movie, true);
+    setLooping(movie);
+  }
+};
+
+TEST_F(LoopingSound, HasNoHolesAndKeepsTime) {
+  MovieStart(movie);
+  const platform::SoundListener listener;
+  playFor(movie, 4100, 170);
+  const Frames heard = listener.heard();
+  const auto first = std::ranges::find(heard, sound[rate / 2]);
+  EXPECT_LE(std::count(first, first + 3 * rate, StereoFrame{}), 6);
+  for (int pass = 1; pass <= 3; ++pass)
+    EXPECT_NEAR(std::find(first + pass * rate - 100, heard.end(), sound[rate / 2]) - first,
+                pass * rate, 2);
+}
+
+TEST_F(LoopingSound, FollowsTheMovieThatJumpsOrStopsWhereItWraps) {
+  for (int wrap = 700; wrap < 1300; wrap += 50) {
+    MovieSetTimeValue(movie, 0);
+    MovieStart(movie);
+    playFor(movie, wrap, 10);
+    MovieSetTimeValue(movie, 200);
+    playFor(movie, 200, 10);
+    const platform::SoundListener listener;
+    playFor(movie, 50, 10);
+    EXPECT_NEAR(audible(listener.heard()).back().left,
+                TimeBaseGetTime(MovieGetTimeBase(movie), rate, nullptr), rate / 100)
+        << wrap;
+    MovieStop(movie);
+    playFor(movie, 500);
+  }
+  MovieSetTimeValue(movie, 0);
+  MovieStart(movie);
+  playFor(movie, 900);
+  TimeBaseSetFlags(MovieGetTimeBase(movie), 0);
+  playFor(movie, 400);
+  const platform::SoundListener afterwards;
+  playFor(movie, 1000);
+  EXPECT_EQ(audible(afterwards.heard()), Frames{});
+}
+
 TEST_F(SoundTrack, IsHeardOnceWhateverMovedTheMovieBeforeItsStart) {
   addSound();
   movie.save();

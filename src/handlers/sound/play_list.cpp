@@ -37,7 +37,15 @@ bool mayFollow(const SoundRun& run, const SoundRun& next) {
 }  // namespace
 
 void PlayList::set(const Setting& setting) {
+  const auto nextPassAt = setting.loop ? findMoment(setting, setting.loop->second) : std::nullopt;
   Lock lock(mutex_);
+  if (!playing_ || !playing_->wrapped) {
+    nextPassAt_ = nextPassAt;
+  } else if (!setting.loop) {  // the movie stops instead
+    lock.unlock();
+    stopChannel();
+    lock.lock();
+  }
   const FixedPoint oldSpeed = std::exchange(setting_, setting).speed;
   if (!playing_ || setting.speed == oldSpeed || setting.speed == 0) return;
   const double rate = asNumber(playing_->editRate) * setting.speed *
@@ -99,8 +107,19 @@ void PlayList::clear(bool keepCached) {
   removeIf(keepCached, [](const SoundRun&) { return true; });
 }
 
+/// The time may have been set to somewhere else as well.
+bool PlayList::hasBegunNextPass() {
+  Lock lock(mutex_);
+  if (!playing_ || !playing_->wrapped || !nextPassAt_ || !setting_.loop) return false;
+  const Setting setting = setting_;
+  const ScaledTime begun = *nextPassAt_;
+  lock.unlock();
+  const auto wrapped = findMoment(setting, setting.loop->first);
+  return wrapped && std::abs(wrapped->value - begun.value) < begun.scale / 100;
+}
+
 bool PlayList::beginNextPass(bool keepCached) {
-  stopChannel();
+  if (!hasBegunNextPass()) stopChannel();
   removeIf(keepCached, [](const SoundRun& run) { return !run.wrapped; });
   const Lock lock(mutex_);
   for (SoundRun& run : runs_) run.wrapped = false;
@@ -226,8 +245,22 @@ void PlayList::runEnded(SoundChannel*, ChannelCommand* command) {
   run.played = true;
   const auto next =
       ++std::ranges::find_if(self.runs_, [&](const SoundRun& other) { return &other == &run; });
-  if (next != self.runs_.end() && mayFollow(run, *next))
+  if (next == self.runs_.end()) return;
+  if (mayFollow(run, *next)) {
     self.play(lock, *next, next->start, scheduledToContinue);
+  } else if (self.reachesNextPass(run, *next)) {
+    self.soundEnd_ = static_cast<double>(next->start);
+    self.secondsBehind_ = 0;
+    self.play(lock, *next, next->start, scheduledAtTime, *self.nextPassAt_);
+  }
+}
+
+/// The mixer places the next pass by itself. Silence at the end or the beginning is left to the
+/// movie's next turn.
+bool PlayList::reachesNextPass(const SoundRun& run, const SoundRun& next) const {
+  return nextPassAt_ && !run.wrapped && next.wrapped && run.end == setting_.loop->second &&
+         next.start == setting_.loop->first && next.chunk->isLoaded() &&
+         next.descriptionIndex == run.descriptionIndex;
 }
 
 // ---- Starting ----------------------------------------------------------------------------------

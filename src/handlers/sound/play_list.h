@@ -50,6 +50,7 @@ class PlayList {
     FixedPoint speed = 0;
     bool forward = true;
     bool clocked = false;  // the channel's clock drives the time base
+    std::optional<std::pair<PlayPosition, PlayPosition>> loop;  // if the time base wraps at its end
   };
   /// A new speed takes effect at once; the direction changes only while nothing plays.
   void set(const Setting&);
@@ -57,8 +58,8 @@ class PlayList {
   void add(SoundRun);
   /// Stops the channel and empties the list.
   void clear(bool keepCached);
-  /// Stops the channel and keeps only the next pass, which is now the present one. False when there
-  /// is none.
+  /// Keeps only the next pass, which is now the present one. Stops the channel unless it has begun
+  /// that in time. False when there is none.
   bool beginNextPass(bool keepCached);
   void removePlayed(bool keepCached);
 
@@ -80,6 +81,8 @@ class PlayList {
   using Lock = std::unique_lock<std::mutex>;
 
   void stopChannel();
+  bool hasBegunNextPass();
+  bool reachesNextPass(const SoundRun&, const SoundRun& next) const;
   void cancelStart();
   void removeIf(bool keepCached, const std::function<bool(const SoundRun&)>&);
   SoundRun* findNext(PlayPosition);
@@ -109,6 +112,7 @@ class PlayList {
   double soundEnd_ = 0;      // the position up to which the channel has got sound
   SampleRate mixedRate_ = 0;
   double secondsBehind_ = 0;  // by how much that will be heard for too long
+  std::optional<ScaledTime> nextPassAt_;  // by the channel's clock
   SoundRun* scheduled_ = nullptr;
   PlayPosition scheduledAt_ = 0;
 };

@@ -148,8 +148,19 @@ TimeBase SoundHandler::drivenTimeBase() const {
 }
 
 void SoundHandler::tellPlayList() {
-  playList_.set({delegate, timeBase_, std::max(movieScale_, 1), atRate(fixedOne, rate_), forward_,
-                 drivenTimeBase() != nullptr});
+  PlayList::Setting setting = {delegate,
+                               timeBase_,
+                               std::max(movieScale_, 1),
+                               atRate(fixedOne, rate_),
+                               forward_,
+                               drivenTimeBase() != nullptr};
+  constexpr std::uint16_t loopFlags = timeBaseLoops | timeBasePalindrome;
+  const std::int64_t length = loopLength();
+  if (rate_ > 0 && length > 0 && (TimeBaseGetFlags(timeBase_) & loopFlags) == timeBaseLoops) {
+    const PlayPosition start = std::max(TimeBaseGetStartTime(timeBase_, movieScale_, nullptr), 0);
+    setting.loop = {start, start + length};
+  }
+  playList_.set(setting);
 }
 
 void SoundHandler::stop() {
