@@ -2,6 +2,7 @@
 // sound while nobody reads that, like a card that is suspended or whose server hangs.
 
 #include <fcntl.h>
+#include <lumenfold/threads.h>
 #include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
