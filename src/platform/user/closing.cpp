@@ -12,9 +12,10 @@ namespace lumenfold::platform {
 namespace {
 
 constinit struct {
-  bool goesOn = false;
-  bool hasAsked = false;          // about the window that was told last
+  std::uint32_t time = 0;
   std::uint64_t deedsBefore = 0;  // the user's
+  bool goesOn = false;
+  bool hasAsked = false;  // about the window that was told last
 } request;
 
 bool isOpen(const WindowObject& window) { return window.has(WS_VISIBLE) && !window.ending; }
@@ -24,9 +25,10 @@ bool isTold(const WindowObject* window) {
 
 /// A dialog lies over a window that was told.
 bool isAsking() {
-  return std::ranges::any_of(desktopWindow().children, [](const WindowObject* each) {
-    return each->closing >= Closing::told && isOpen(*each) && !takesInput(*each);
-  });
+  return request.goesOn &&
+         std::ranges::any_of(desktopWindow().children, [](const WindowObject* each) {
+           return each->closing >= Closing::told && isOpen(*each) && !takesInput(*each);
+         });
 }
 
 /// A frame without a close box can't be closed; a window without a frame can.
@@ -36,12 +38,6 @@ bool tell(WindowObject& window, Closing state) {
     return false;
   window.closing = state;
   return PostMessageA(window.hwnd(), WM_SYSCOMMAND, SC_CLOSE, 0);
-}
-
-bool hasHeard(const WindowObject& window) {
-  return std::ranges::none_of(window.queue->posted, [&window](const MSG& each) {
-    return each.hwnd == window.hwnd() && each.wParam == SC_CLOSE;
-  });
 }
 
 }  // namespace
@@ -71,14 +67,14 @@ void requestClose() {
   const bool wasAsking = isAsking();
   for (WindowObject* each : desktopWindow().children) {
     const bool isQuestion = wasAsking && each->closing == Closing::unknown;
-    const bool hasStayed =
-        each->closing == Closing::stayed || (isTold(each) && !request.hasAsked && hasHeard(*each));
+    const bool hasStayed = each->closing == Closing::stayed ||
+                           (isTold(each) && !request.hasAsked && each->queue->time > request.time);
     if (isQuestion)
       tell(*each, Closing::unknown);
     else if (!hasStayed || !tell(*each, Closing::stayed))
       each->closing = isOpen(*each) ? Closing::waits : Closing::unknown;
   }
-  request = {true, false, input().deedCount};
+  request = {timeGetTime(), input().deedCount, true};
   if (const HWND open = std::exchange(attention().grab, nullptr))  // a menu or list, or a drag
     PostMessageA(open, WM_NULL, 0, 0);
   askNextToClose();

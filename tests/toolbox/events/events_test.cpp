@@ -205,7 +205,7 @@ TEST_F(Events, GiveTheFrontWindowTheKeysOnTheReturnWhateverHappenedMeanwhile) {
     desktop::setFocused(false);
     user.events();
     each.change();
-    EXPECT_TRUE(user.events(eventMask::application | eventMask::activate).empty());
+    EXPECT_TRUE(user.events(eventMask::application).empty());
     desktop::setFocused(true);
     user.type("a");
     const auto seen = user.events(eventMask::application | eventMask::keyDown);

@@ -61,7 +61,7 @@ Routed routeMouse(const UserDeed& deed) {
 
 Routed routeKey(const UserDeed& deed) {
   const Attention now = attentionNow();
-  HWND window = now.focus ? now.focus : GetActiveWindow();
+  HWND window = now.focus ? now.focus : now.active;
   if (!withWindow(window, takesInput)) window = nullptr;
   const bool system = (deed.keys[VK_MENU] || deed.key == VK_MENU) && !deed.keys[VK_CONTROL];
   const std::uint32_t message =

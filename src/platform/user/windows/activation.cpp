@@ -23,11 +23,6 @@ HWND exchange(HWND Attention::*role, HWND window) {
   return std::exchange(attention().*role, window);
 }
 
-bool setAway(bool away) {
-  const auto lock = lockGdi();
-  return std::exchange(attention().away, away);
-}
-
 bool isOrHolds(HWND window, HWND other) { return other == window || IsChild(window, other); }
 
 void moveFocus(HWND window) {
@@ -37,9 +32,19 @@ void moveFocus(HWND window) {
   if (GetFocus() == window) SendMessageA(window, WM_SETFOCUS, reinterpret_cast<WPARAM>(before), 0);
 }
 
-bool setApplicationActive(bool active) {
+/// Nobody comes back by a window that opens while he works in another program.
+void tellWhetherActive(HWND window, bool active) {
+  {
+    const auto lock = lockGdi();
+    if (!window || (active && attention().away)) return;
+    if (std::exchange(attention().applicationActive, active) == active) return;
+  }
+  SendMessageA(window, WM_ACTIVATEAPP, active, 0);
+}
+
+bool setAway(bool away) {
   const auto lock = lockGdi();
-  return std::exchange(attention().applicationActive, active) != active;
+  return std::exchange(attention().away, away);
 }
 
 /// Its owner, or else the topmost window that a user could choose.
@@ -75,16 +80,15 @@ void activate(HWND window, std::uint16_t how) {
   if (window) SetWindowPos(window, HWND_TOP, 0, 0, 0, 0, keepsItsPlace & ~SWP_NOZORDER);
   if (window && !IsWindow(window)) return;
   if (how == WA_CLICKACTIVE) setAway(false);
-  const HWND before = GetActiveWindow();
-  exchange(&Attention::active, window);
-  if (GetActiveWindow() == before) return;
+  const HWND before = exchange(&Attention::active, window);
+  if (before == window) return;
   withWindow(before, noteFocus);
   for (const HWND each : {before, window}) withWindow(each, refreshFrame);
   // A menu or drag elsewhere is over, or this window would get no input.
   if (!isOrHolds(window, read(&Attention::grab))) exchange(&Attention::grab, nullptr);
   SendMessageA(before, WM_ACTIVATE, WA_INACTIVE, reinterpret_cast<LPARAM>(window));
   if (GetActiveWindow() != window) return;
-  if (window && setApplicationActive(true)) SendMessageA(window, WM_ACTIVATEAPP, 1, 0);
+  tellWhetherActive(window, true);
   if (desktop::mode().bitsPerPixel == 8) SendMessageA(window, WM_QUERYNEWPALETTE, 0, 0);
   SendMessageA(window, WM_ACTIVATE, how, reinterpret_cast<LPARAM>(before));
   if (GetActiveWindow() == window && !isOrHolds(window, GetFocus())) moveFocus(window);
@@ -99,7 +103,7 @@ void activate(HWND window, std::uint16_t how) {
 void deactivateApplication() {
   const HWND before = GetActiveWindow();
   activate(nullptr, WA_ACTIVE);
-  if (before && setApplicationActive(false)) SendMessageA(before, WM_ACTIVATEAPP, 0, 0);
+  tellWhetherActive(before, false);
 }
 
 void activateFront() {
@@ -107,31 +111,28 @@ void activateFront() {
 }
 
 void leaveApplication() {
-  const HWND active = read(&Attention::active);
+  if (const HWND active = GetActiveWindow()) exchange(&Attention::left, active);
   deactivateApplication();
   setAway(true);
-  exchange(&Attention::active, active);
 }
 
 void reactivateApplication() {
-  if (!setAway(false)) return;
-  const HWND window = exchange(&Attention::active, nullptr);
+  const HWND window = exchange(&Attention::left, nullptr);
   const bool suits = withWindow(
       window, [](WindowObject& w) { return w.has(WS_VISIBLE) && takesInput(w) && !w.ending; });
-  if (window) suits ? activate(window, WA_ACTIVE) : activateFront();
+  setAway(false);
+  tellWhetherActive(GetActiveWindow(), true);
+  if (window && !GetActiveWindow()) suits ? activate(window, WA_ACTIVE) : activateFront();
 }
 
 void handInputOn(HWND window) {
   if (isOrHolds(window, GetCapture())) ReleaseCapture();
-  if (read(&Attention::active) == window) activate(withWindow(window, successorOf), WA_ACTIVE);
+  if (GetActiveWindow() == window) activate(withWindow(window, successorOf), WA_ACTIVE);
   if (isOrHolds(window, GetFocus()))
     moveFocus(GetWindowLongA(window, GWL_STYLE) & WS_CHILD ? GetParent(window) : nullptr);
 }
 
-HWND GetActiveWindow() {
-  const auto lock = lockGdi();
-  return attention().away ? nullptr : attention().active;
-}
+HWND GetActiveWindow() { return read(&Attention::active); }
 
 HWND SetActiveWindow(HWND window) {
   const HWND before = GetActiveWindow();
@@ -162,10 +163,6 @@ HWND SetFocus(HWND window) {
     });
     if (!top) return nullptr;
     if (top != GetActiveWindow()) activate(top, WA_ACTIVE);
-    if (GetActiveWindow() != top) {  // it will have it then
-      withWindow(top, [window](WindowObject& w) { w.formerFocus = window; });
-      return before;
-    }
   }
   if (!window || IsWindow(window)) moveFocus(window);
   return before;

@@ -140,7 +140,7 @@ void drawFrame(const WindowObject& window) {
   const FrameParts parts = partsOf(window);
   if (parts.client == parts.whole || !isVisible(window)) return;
   const WindowContext context(GetWindowDC(window.hwnd()));
-  const bool active = GetActiveWindow() == window.hwnd();
+  const bool active = attention().active == window.hwnd();
   const SystemColor ground = active ? COLOR_ACTIVECAPTION : COLOR_INACTIVECAPTION;
   for (int ring = 0; ring < borderOf(window.style); ++ring)
     look::outline(context, inset(parts.whole, ring), ring == 0 ? COLOR_WINDOWFRAME : ground);

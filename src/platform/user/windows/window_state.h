@@ -71,12 +71,12 @@ struct WindowObject : ObjectOf<Kind::window> {
 
 /// Who gets the input.
 struct Attention {
-  HWND active = nullptr;  // or will be, when the person comes back
-  HWND focus = nullptr, capture = nullptr;
+  HWND active = nullptr, focus = nullptr, capture = nullptr;
   HWND grab = nullptr;     // of a menu or a drag: mouse and keys alike
   HWND pressed = nullptr;  // last: both presses of a double click meet it
   bool applicationActive = false;
-  bool away = false;  // the person works in another program
+  HWND left = nullptr;  // was active when the person turned to another program
+  bool away = false;    // he is still there
 };
 Attention& attention();
 
