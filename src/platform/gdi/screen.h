@@ -60,8 +60,8 @@ WindowCanvas canvasOfWindow(const ContextObject& context);
 
 /// The screen is a new one: all on it is painted anew.
 void fitDesktopToScreen();
-/// Its palette is a new one: the ground, whose pixels were these, and all frames take their colours
-/// from that.
+/// Its palette is a new one: the ground, whose pixels were these, and all frames and controls take
+/// their colours from that.
 void fitDesktopToPalette(std::uint32_t groundBefore);
 
 /// Tells the other top-level windows.

@@ -379,9 +379,24 @@ TEST_F(IndexedDesktop, TakesItsColoursBackFromAForeignWindow) {
   DestroyWindow(foreign);
 }
 
-TEST_F(IndexedDesktop, KeepsItsGroundAndFramesWhenThePaletteChanges) {
+TEST_F(IndexedDesktop, KeepsItsGroundFramesAndControlsWhenThePaletteChanges) {
   using namespace platform;
   const TestWindow other({150, 300, 250, 400});
+  for (const auto& [definition, place] :
+       {std::pair{controlDefinition::scrollBar, lumenfold::Rectangle{10, 5, 26, 95}},
+        {controlDefinition::icon, {40, 5, 72, 37}},
+        {controlDefinition::levelSlider, {40, 40, 85, 98}}})
+    ControlCreate(other, &place, nullptr, true, 0, 0, 1, definition, 0);
+  const auto redPixels = [&other] {
+    dispatchMessages();
+    const desktop::Image screen = desktop::picture();
+    int count = 0;
+    for (int y = other.client().top; y < other.client().bottom; ++y)
+      for (int x = other.client().left; x < other.client().right; ++x)
+        count += (screen.at(x, y) >> 16) > 0x40 + (screen.at(x, y) >> 8 & 0xFF);
+    return count;
+  };
+  ASSERT_EQ(redPixels(), 0);
   const auto expectColor = [](int x, int y, SystemColor wanted) {
     const std::uint32_t shown = desktop::picture().at(x, y), color = GetSysColor(wanted);
     for (const int byte : {0, 1, 2}) {
@@ -397,7 +412,9 @@ TEST_F(IndexedDesktop, KeepsItsGroundAndFramesWhenThePaletteChanges) {
     ActivatePortPalette(red);
     expectColor(700, 500, COLOR_BACKGROUND);
     expectColor(other.frame().left + 70, other.frame().top + 2, COLOR_INACTIVECAPTION);
+    EXPECT_EQ(redPixels(), 0);
   }
+  ControlDisposeAll(other);
   expectColor(550, 200, COLOR_BACKGROUND);  // where the window was
 }
 

@@ -90,6 +90,8 @@ void fitDesktopToPalette(std::uint32_t groundBefore) {
   for (WindowObject* each : desktopWindow().children) {
     if (each->has(WS_VISIBLE)) ground = ground - Region(each->frame);
     refreshFrame(*each);
+    for (WindowObject* child : each->children)
+      if (isVisible(*child)) exposeInWindow(*child, Region(frameOnScreen(*child)));
   }
   // Others may have drawn there, so only the ground's own pixels change.
   const Raster& raster = screen().bitmap->raster;
