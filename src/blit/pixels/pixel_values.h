@@ -30,6 +30,7 @@ struct ColorLookup {
   const std::uint32_t* indexColors = nullptr;  // colours of the destination's indices
   const std::uint8_t* cells = nullptr;         // inverse table: index nearest to a colour
   int resolution = 0;                          // its bits of a component
+  std::uint32_t seed = 0;                      // of the colours that it was made for
   const std::uint8_t* greyLevels = nullptr;    // grey inverse table: index by luminance
 };
 

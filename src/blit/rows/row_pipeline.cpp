@@ -40,13 +40,20 @@ RowPainter::RowPainter(const EngineContext& context, RowSource& source,
       top_(context.dstMap.bounds.top),
       source_(source),
       operator_(chosen),
+      onWords_(chosen.unit == WorkingUnit::words || chosen.unit == WorkingUnit::indices),
       toIndex_(toIndex) {
   const auto words = static_cast<std::size_t>(grid_.wordsEnd(context.clipRect.right) -
                                               grid_.wordOf(context.clipRect.left));
   const auto columns = static_cast<std::size_t>(widthOf(context.clipRect));
-  sourceWords_.resize(std::max(words, chosen.unit == WorkingUnit::words ? 0 : columns) + 1);
+  sourceWords_.resize(std::max(words, onWords_ ? 0 : columns) + 1);
   if (chosen.combine) destinationWords_.resize(words + 1);
-  if (chosen.combine && chosen.unit != WorkingUnit::words) destinationValues_.resize(columns);
+  if (chosen.combine && !onWords_) destinationValues_.resize(columns);
+  if (chosen.operandIndex) {
+    const ColorLookup inverse = inverseLookup(currentDevice());
+    if (!toIndex_) toIndex_ = inverse.greyLevels ? nearestGrey<8> : nearestIndex<8>;
+    indexOperator_.emplace(chosen, context.dstMap, toIndex_, inverse);
+    return;
+  }
   if (chosen.unit != WorkingUnit::colors) return;
   const int colorBits = chosen.constants.width;
   indexColors_ = packedColorsOfIndices(context.dstMap, colorBits);
@@ -67,25 +74,8 @@ void RowPainter::combineWords(int row, ColumnSpan span, std::uint32_t* words) {
   const int first = grid_.wordOf(span.left);
   const auto count = static_cast<std::size_t>(grid_.wordsEnd(span.right) - first);
   destination_.read(row - top_, first, count, destinationWords_.data());
+  if (indexOperator_) return indexOperator_->combineIndices(words, destinationWords_.data(), count);
   operator_.combine(operator_.constants, words, destinationWords_.data(), count);
-}
-
-/// The operand's colour and those that stay keep their indices: the nearest may be others.
-void RowPainter::combineWithOperand(std::uint32_t* values, std::size_t count) {
-  const std::vector<std::uint32_t> indices(destinationValues_.begin(),
-                                           destinationValues_.begin() + count);
-  std::uint32_t* const colors = destinationValues_.data();
-  translateIndices(lookup_, colors, count);
-  operator_.combine(operator_.constants, values, colors, count);
-  std::vector<std::uint32_t> combined(values, values + count);
-  toIndex_(lookup_, values, count);
-  for (std::size_t i = 0; i < count; ++i) {
-    if (combined[i] == colors[i]) {
-      values[i] = indices[i];
-    } else if (combined[i] == operator_.constants.a) {
-      values[i] = *operator_.operandIndex;
-    }
-  }
 }
 
 /// The values become canonical words of the destination, in destinationWords_.
@@ -99,12 +89,12 @@ void RowPainter::combinePixels(int row, ColumnSpan span, std::uint32_t* values) 
                destinationValues_.data());
   if (operator_.unit != WorkingUnit::colors) {
     operator_.combine(operator_.constants, values, destinationValues_.data(), count);
-  } else if (!operator_.operandIndex) {
+  } else if (indexOperator_) {
+    indexOperator_->combineColors(values, destinationValues_.data(), count);
+  } else {
     translateIndices(lookup_, destinationValues_.data(), count);
     operator_.combine(operator_.constants, values, destinationValues_.data(), count);
     toIndex_(lookup_, values, count);
-  } else {
-    combineWithOperand(values, count);
   }
   packPixels(grid_.depthShift, values, count, firstPixel, destinationWords_.data());
 }
@@ -148,14 +138,13 @@ void RowPainter::paint(int row, std::span<const ColumnSpan> spans) {
       ranges_.push_back(span);
     }
   }
-  const bool onWords = operator_.unit == WorkingUnit::words;
   const int firstWord = grid_.wordOf(spans.front().left), firstColumn = spans.front().left;
   const auto valuesOf = [&](const ColumnSpan& range) {
     return sourceWords_.data() +
-           (onWords ? grid_.wordOf(range.left) - firstWord : range.left - firstColumn);
+           (onWords_ ? grid_.wordOf(range.left) - firstWord : range.left - firstColumn);
   };
   for (const ColumnSpan& range : ranges_) {
-    if (onWords) {
+    if (onWords_) {
       source_.words(row, range, valuesOf(range));
     } else {
       source_.pixels(row, range, valuesOf(range));
@@ -165,7 +154,7 @@ void RowPainter::paint(int row, std::span<const ColumnSpan> spans) {
   const ColumnSpan* const end = span + spans.size();
   for (const ColumnSpan& range : ranges_) {
     const std::uint32_t* words = valuesOf(range);
-    if (onWords) {
+    if (onWords_) {
       combineWords(row, range, valuesOf(range));
     } else {
       combinePixels(row, range, valuesOf(range));

@@ -8,8 +8,10 @@
 // All columns and rows are the destination's coordinates.
 #pragma once
 
+#include <optional>
 #include <vector>
 
+#include "blit/rows/index_operator.h"
 #include "blit/rows/row_clip.h"
 #include "blit/rows/transfer_operators.h"
 
@@ -59,7 +61,6 @@ class RowPainter {
  private:
   void combineWords(int row, ColumnSpan span, std::uint32_t* words);
   void combinePixels(int row, ColumnSpan span, std::uint32_t* values);
-  void combineWithOperand(std::uint32_t* values, std::size_t count);
   void store(int row, ColumnSpan span, const std::uint32_t* words) const;
 
   PixelRows destination_;
@@ -67,11 +68,13 @@ class RowPainter {
   int top_;
   RowSource& source_;
   TransferOperator operator_;
+  bool onWords_;
 
   // For operators on colours
   IndexTable indexColors_;
   ColorLookup lookup_;
   ConvertPixels toIndex_;
+  std::optional<IndexOperator> indexOperator_;
 
   std::vector<ColumnSpan> ranges_;  // spans with small gaps between them, taken together
   std::vector<std::uint32_t> sourceWords_, destinationWords_, destinationValues_;

@@ -237,6 +237,7 @@ ColorLookup inverseLookup(GraphicsDevice** device) {
   if (table.resolution < 3 || table.resolution > 5) return lookup;
   lookup.cells = table.cells;
   lookup.resolution = table.resolution;
+  lookup.seed = table.seed;
   const InverseTableTail& tail = tailOf(table);
   if (tail.flags & greyInverseTable) lookup.greyLevels = tail.links;
   return lookup;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "drawing/colors/colors.h"
+#include "drawing/geometry/rectangles.h"
 #include "drawing/ports/devices.h"
 
 namespace lumenfold {
@@ -134,7 +135,7 @@ U32 colorOfIndex(U32 index, int depthShift, int colorBits) {
   return packColor(entries[index].color, colorBits == 8 ? 32 : 16);
 }
 
-void chooseBooleanMode(const EngineContext& context, const SourceTraits& source, int colorBits,
+void chooseBooleanMode(const EngineContext& context, const SourceTraits& source,
                        TransferOperator& chosen) {
   const int mode = context.mode & 7, depthShift = context.dstMap.depthShift;
   const bool copies = (mode & 3) == 0, indexed = context.dstMap.isIndexed();
@@ -153,17 +154,25 @@ void chooseBooleanMode(const EngineContext& context, const SourceTraits& source,
   if (row.a == Operand::background) std::swap(k.a, k.b);
   if (!onColors) return;
   chosen.unit = WorkingUnit::colors;
-  if (!copies) chosen.operandIndex = k.a & ((1u << (1 << depthShift)) - 1);
-  k.a = colorOfIndex(k.a, depthShift, colorBits);
-  k.b = colorOfIndex(k.b, depthShift, colorBits);
+  if (!copies) {
+    // Pairs of indices are only worth a table where there are many.
+    constexpr int manyPixels = 1 << 14, bytePixels = 3;
+    if (source.depthShift <= bytePixels && depthShift == bytePixels &&
+        widthOf(context.clipRect) * heightOf(context.clipRect) >= manyPixels)
+      chosen.unit = WorkingUnit::indices;
+    chosen.operandIndex = k.a & ((1u << (1 << depthShift)) - 1);
+    k.width = 8;
+  }
+  k.a = colorOfIndex(k.a, depthShift, k.width);
+  k.b = colorOfIndex(k.b, depthShift, k.width);
 }
 
-void chooseArithmeticMode(const EngineContext& context, const SourceTraits& source, int colorBits,
+void chooseArithmeticMode(const EngineContext& context, const SourceTraits& source,
                           TransferOperator& chosen) {
   Constants& k = chosen.constants;
   const RGBTriple w = context.operationWeights;
   k.weights = w;
-  const int cut = 16 - colorBits;
+  const int cut = 16 - k.width;
   k.limits[0] = w.blue >> cut;
   k.limits[1] = w.green >> cut;
   k.limits[2] = w.red >> cut;
@@ -216,17 +225,16 @@ SourceTraits sourceTraitsOf(const EngineContext& context) {
 TransferOperator chooseTransferOperator(const EngineContext& context, const SourceTraits& source) {
   const int depthShift = context.dstMap.depthShift;
   const bool indexed = context.dstMap.isIndexed();
-  const int colorBits = depthShift == 4 || (indexed && source.depthShift == 4) ? 5 : 8;
   TransferOperator chosen;
-  if (isArithmetic(context.mode)) {
-    chooseArithmeticMode(context, source, colorBits, chosen);
-  } else {
-    chooseBooleanMode(context, source, colorBits, chosen);
-  }
   Constants& k = chosen.constants;
-  k.width = colorBits;
-  const U32 colorMask = colorBits == 5 ? 0x7FFF : 0xFFFFFF;
-  if (chosen.unit == WorkingUnit::colors) {
+  k.width = depthShift == 4 || (indexed && source.depthShift == 4) ? 5 : 8;
+  if (isArithmetic(context.mode)) {
+    chooseArithmeticMode(context, source, chosen);
+  } else {
+    chooseBooleanMode(context, source, chosen);
+  }
+  const U32 colorMask = k.width == 5 ? 0x7FFF : 0xFFFFFF;
+  if (chosen.unit == WorkingUnit::colors || chosen.unit == WorkingUnit::indices) {
     k.mask = colorMask;
   } else if (chosen.unit == WorkingUnit::pixels) {
     k.mask = indexed ? (1u << (1 << depthShift)) - 1 : colorMask;

@@ -12,9 +12,10 @@
 namespace lumenfold {
 
 enum class WorkingUnit {
-  words,   // canonical words of packed pixels
-  pixels,  // one pixel value each
-  colors,  // one colour each: pixels of an indexed destination by what they show
+  words,    // canonical words of packed pixels
+  pixels,   // one pixel value each
+  colors,   // one colour each: pixels of an indexed destination by what they show
+  indices,  // canonical words of indices that are combined by what they show
 };
 
 struct OperatorConstants {
@@ -32,7 +33,8 @@ using CombineRow = void (*)(const OperatorConstants&, std::uint32_t* source,
 struct TransferOperator {
   CombineRow combine = nullptr;  // null: the source replaces the destination
   WorkingUnit unit = WorkingUnit::words;
-  /// Of the colour `a`, when an operator on colours only puts that over others.
+  /// Of the colour `a`, when an operator only puts that over others; an IndexOperator combines
+  /// then.
   std::optional<std::uint32_t> operandIndex{};
   OperatorConstants constants{};
 };

@@ -67,8 +67,10 @@ struct GreyPalette {
 };
 
 struct BlackAndWhite : GreyPalette {
-  static Drawn<1> nearest(const Levels<1>& level) {
-    return level[0] < 128 ? Drawn<1>{1, {0}} : Drawn<1>{0, {255}};
+  std::uint32_t black;  // white is 0
+
+  Drawn<1> nearest(const Levels<1>& level) const {
+    return level[0] < 128 ? Drawn<1>{black, {0}} : Drawn<1>{0, {255}};
   }
 };
 
@@ -145,8 +147,10 @@ std::unique_ptr<Ditherer> newDitherer(const EngineContext& context,
   const PixelMapDescriptor& map = context.dstMap;
   if (!map.isIndexed()) return dithererTo(context, Palette555{});
   const ColorLookup lookup = inverseLookup(currentDevice());
-  if (!chosen.combine && map.depthShift == 0 && seedOf(map.colorTable) == blackAndWhiteSeed)
-    return dithererTo(context, BlackAndWhite{});
+  const bool isBlackAndWhite =
+      !chosen.combine && map.depthShift == 0 && seedOf(map.colorTable) == blackAndWhiteSeed;
+  if (isBlackAndWhite || context.colorizeOneBit)
+    return dithererTo(context, BlackAndWhite{{}, (1u << map.pixelSize) - 1});
   const IndexTable colors = packedColorsOfIndices(map, 8);
   if (!chosen.combine && lookup.greyLevels)
     return dithererTo(context, GreyPalette{.lookup = lookup, .colors = colors});

@@ -74,6 +74,7 @@ class KeptSource {
 
 /// Colours of a source's indices, with the colours that a copying mode puts in their place.
 IndexTable colorsToDither(EngineContext& context) {
+  if (context.colorizeOneBit) return {0xFFFFFF, 0};
   IndexTable table = packedColorsOfIndices(context.srcMap, 8);
   const std::int32_t mode = withoutDither(context.mode);
   if (!context.colorize || (mode != sourceCopy && mode != notSourceCopy)) return table;

@@ -123,7 +123,7 @@ ConvertPixels directConversion(const EngineContext& context, const TransferOpera
     return onColors ? either(thresholdColor<5>, thresholdColor<8>)
                     : either(thresholdBit<5>, thresholdBit<8>);
   }
-  if (onColors) return nullptr;
+  if (onColors) return narrow && chosen.constants.width == 8 ? expand5To8 : nullptr;
   if (lookup.greyLevels && !chosen.combine) return either(nearestGrey<5>, nearestGrey<8>);
   return either(nearestIndex<5>, nearestIndex<8>);
 }

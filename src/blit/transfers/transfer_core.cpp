@@ -49,20 +49,29 @@ Rectangle mapClipped(const Rectangle& r, const Rectangle& from, const Rectangle&
   return mapped;
 }
 
+/// What two rectangles share, or else the edge of the outer one that is next to the other.
+Rectangle movedWithin(const Rectangle& outer, const Rectangle& r) {
+  const auto cut = [](std::int16_t first, std::int16_t end, int& from, int& to) {
+    from = std::clamp<int>(from, first, end - 1);
+    to = std::clamp<int>(to, from + 1, end);
+  };
+  int top = r.top, left = r.left, bottom = r.bottom, right = r.right;
+  cut(outer.top, outer.bottom, top, bottom);
+  cut(outer.left, outer.right, left, right);
+  return {static_cast<std::int16_t>(top), static_cast<std::int16_t>(left),
+          static_cast<std::int16_t>(bottom), static_cast<std::int16_t>(right)};
+}
+
 /// Cuts the rectangles by the pixels that there are. Answers whether anything is left.
 bool clipToPixels(EngineContext& c) {
-  c.dstRect = intersection(c.dstRectGiven, c.dstMap.bounds);
+  // The source's edges come first: what lies under the destination's is rounded.
+  const Rectangle there = intersection(c.srcRectGiven, c.srcMap.bounds);
+  if (isEmpty(there)) return false;
+  c.dstRect = intersection(c.dstMap.bounds, mapRectangle(there, c.srcRectGiven, c.dstRectGiven));
   if (isEmpty(c.dstRect)) return false;
   c.srcRect = c.srcRectGiven;
   if (c.dstRect != c.dstRectGiven)
-    c.srcRect = mapClipped(c.dstRect, c.dstRectGiven, c.srcRectGiven);
-  const Rectangle visible = intersection(c.srcRect, c.srcMap.bounds);
-  if (isEmpty(visible)) return false;
-  if (visible != c.srcRect) {
-    c.dstRect = intersection(c.dstRect, mapRectangle(visible, c.srcRectGiven, c.dstRectGiven));
-    c.srcRect = visible;
-  }
-  if (isEmpty(c.dstRect)) return false;
+    c.srcRect = movedWithin(there, mapClipped(c.dstRect, c.dstRectGiven, c.srcRectGiven));
   if (!c.hasMask) return true;
   // The mask's rectangle keeps its place even where it leaves the mask: nothing is drawn there.
   c.maskRect = c.dstRect == c.dstRectGiven ? c.maskRectGiven

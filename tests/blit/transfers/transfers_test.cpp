@@ -79,24 +79,36 @@ struct Model {
                        (color >> bits & m) >> cut << res | (color & m) >> cut];
   }
 
+  static std::uint32_t widened(std::uint32_t color) {
+    std::uint32_t wide = 0;
+    for (int i = 0; i < 3; ++i) {
+      const std::uint32_t c = color >> 5 * i & 31;
+      wide |= (c << 3 | c >> 2) << 8 * i;
+    }
+    return wide;
+  }
+
   std::uint32_t fromDirect(std::uint32_t s, bool plainCopy) const {
     if (!direct()) return nearest(s, sourceBits(), plainCopy);
-    if (sourceDepth == 16 && depth != 16) {
-      std::uint32_t wide = 0;
-      for (int i = 0; i < 3; ++i) {
-        const std::uint32_t c = s >> 5 * i & 31;
-        wide |= (c << 3 | c >> 2) << 8 * i;
-      }
-      return wide;
-    }
+    if (sourceDepth == 16 && depth != 16) return widened(s);
     if (sourceDepth != 16 && depth == 16)
       return (s >> 19 & 31) << 10 | (s >> 11 & 31) << 5 | (s >> 3 & 31);
     return s;
   }
 
   /// What an index of the world shows, in the source's colours.
-  std::uint32_t shown(std::uint32_t pixel) const {
-    return pack((*(*(*GetCurrentDevice())->map)->colorTable)->entries[pixel].color, sourceBits());
+  std::uint32_t shown(std::uint32_t pixel) const { return shown(pixel, sourceBits()); }
+  static std::uint32_t shown(std::uint32_t pixel, int bits) {
+    return pack((*(*(*GetCurrentDevice())->map)->colorTable)->entries[pixel].color, bits);
+  }
+
+  /// Of a colour that the world has, or the nearest.
+  std::uint32_t indexOf(std::uint32_t color) const {
+    const std::uint32_t index = nearest(color, 8, true);
+    if (shown(index, 8) == color) return index;
+    for (std::uint32_t i = 0; i < 1u << depth; ++i)
+      if (shown(i, 8) == color) return i;
+    return index;
   }
 
   std::uint32_t combine(std::uint32_t s, std::uint32_t d) const {
@@ -123,11 +135,12 @@ struct Model {
     const bool throughColors = kind % 2 != 0 && !direct() && depth > 1 && !oneBit;
     const std::uint32_t operand = kind == 3 ? backPixel : forePixel;
     if (throughColors) {
-      const std::uint32_t light = sourceDepth <= 8 ? shown(s) : color, under = shown(d);
-      const std::uint32_t result = mix(inverts ? ~light : light, under, shown(operand));
-      return result == under            ? d
-             : result == shown(operand) ? operand
-                                        : nearest(result, sourceBits(), false);
+      const std::uint32_t light = sourceDepth <= 8    ? shown(s, 8)
+                                  : sourceDepth == 16 ? widened(color)
+                                                      : color & 0xFFFFFF;
+      const std::uint32_t under = shown(d, 8), over = shown(operand, 8);
+      const std::uint32_t result = mix(inverts ? light ^ 0xFFFFFF : light, under, over);
+      return result == under ? d : result == over ? operand : indexOf(result);
     }
     std::uint32_t ink = direct() ? ~s : s;
     if (inverts) ink = ~ink;
@@ -278,6 +291,31 @@ TEST(Transfers, OrAndClearLookTheSameOnEveryDepth) {
   DisposePixelPattern(pattern);
 }
 
+TEST(Transfers, CombineLargeImagesAsTheirParts) {
+  std::mt19937 random(6);
+  constexpr Rectangle bounds{0, 0, 80, 256};
+  for (const FourCharacterCode format : {8, 40}) {
+    const World source(format, bounds), whole(format, bounds), parts(format, bounds);
+    source.pixels().fill(random);
+    for (const int mode : {sourceOr, sourceClear, notSourceOr, notSourceClear}) {
+      whole.pixels().fill(random);
+      const auto draw = [&](const World& world, const Rectangle& r) {
+        SetCurrentPortAndDevice(world.port(), nullptr);
+        TransferBits(&source.port()->bitmap, &world.port()->bitmap, &r, &r,
+                     static_cast<std::int16_t>(mode), nullptr);
+      };
+      for (int v = 0; v < 80; ++v)
+        for (int h = 0; h < 256; ++h) parts.pixels().set(h, v, whole.pixels().get(h, v));
+      draw(whole, bounds);
+      for (const std::int16_t top : {0, 20, 40, 60})
+        draw(parts, {top, 0, static_cast<std::int16_t>(top + 20), 256});
+      EXPECT_EQ(imageOf(**GetOffscreenPixelMap(whole.port())),
+                imageOf(**GetOffscreenPixelMap(parts.port())))
+          << format << ", mode " << mode;
+    }
+  }
+}
+
 TEST(Transfers, ComputeWithColorsInArithmeticModes) {
   std::mt19937 random(11);
   constexpr Rectangle bounds{0, 0, 9, 50};
@@ -381,13 +419,13 @@ TEST(Transfers, MovePixelsBetweenWorldsInOneMemory) {
 TEST(Transfers, EndWhereTheSourceHasNoMorePixels) {
   std::mt19937 random(8);
   constexpr Rectangle bounds{0, 0, 40, 60}, there{10, 20, 20, 37}, over{5, 14, 24, 41},
-      same{8, 9, 27, 36}, doubled{1, 2, 39, 56}, beside{5, 37, 20, 50};
+      same{8, 9, 27, 36}, doubled{1, 2, 39, 56}, beyondBoth{-10, 2, 66, 110}, beside{5, 37, 20, 50};
   for (const FormatCase& format : formats) {
     if (format.format == pixelFormat::big565) continue;
     const World source(format.format, there), world(format.format, bounds);
     source.pixels().fill(random);
-    for (const Rectangle& to : {same, doubled}) {
-      const int scale = to == same ? 1 : 2;
+    for (const Rectangle& to : {same, doubled, beyondBoth}) {
+      const int scale = (to.right - to.left) / (over.right - over.left);
       EXPECT_TRUE(drawsAs(
           world,
           [&](int h, int v, std::uint32_t old) {
