@@ -107,7 +107,7 @@ struct CellSums {
 
 }  // namespace
 
-Clustering::Clustering(std::span<const Vector> vectors, std::vector<Vector> firstEntries)
+Clustering::Clustering(std::span<const Vector> vectors, FrameVector<Vector> firstEntries)
     : entries(std::move(firstEntries)),
       cells(entries.size()),
       chosen(vectors.size()),
@@ -115,7 +115,7 @@ Clustering::Clustering(std::span<const Vector> vectors, std::vector<Vector> firs
 
 template <typename Choose>
 std::int64_t Clustering::assignWith(Choose choose) {
-  std::vector<CellSums> sums(entries.size());
+  FrameVector<CellSums> sums(entries.size());
   std::uint8_t* index = chosen.data();
   for (const Vector& vector : vectors_) {
     const Choice choice = choose(vector, *index);

@@ -4,7 +4,8 @@
 #include <cstdint>
 #include <optional>
 #include <span>
-#include <vector>
+
+#include "codecs/cinepak/frame_vector.h"
 
 namespace lumenfold::cinepak {
 
@@ -39,7 +40,7 @@ struct Cell {
 /// At most 256 entries for vectors that outlive it.
 class Clustering {
  public:
-  Clustering(std::span<const Vector> vectors, std::vector<Vector> entries);
+  Clustering(std::span<const Vector> vectors, FrameVector<Vector> entries);
 
   /// Every vector chooses its nearest entry, and every entry moves to the mean of its vectors, or
   /// to zero without any. Answers the error before the move.
@@ -67,9 +68,9 @@ class Clustering {
     return worst;
   }
 
-  std::vector<Vector> entries;
-  std::vector<Cell> cells;           // one for each entry
-  std::vector<std::uint8_t> chosen;  // each vector's entry
+  FrameVector<Vector> entries;
+  FrameVector<Cell> cells;           // one for each entry
+  FrameVector<std::uint8_t> chosen;  // each vector's entry
 
  private:
   struct Neighbour {
@@ -79,7 +80,7 @@ class Clustering {
   std::int64_t assignWith(Choose choose);
 
   std::span<const Vector> vectors_;
-  std::vector<Neighbour> neighbours_;  // a row for each entry, the nearest first
+  FrameVector<Neighbour> neighbours_;  // a row for each entry, the nearest first
 };
 
 }  // namespace lumenfold::cinepak

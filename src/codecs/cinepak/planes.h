@@ -17,7 +17,7 @@ struct ArgbPixels {
 
 struct Plane {
   int width = 0, height = 0;
-  std::vector<std::uint8_t> values;
+  FrameVector<std::uint8_t> values;
 
   Plane() = default;
   Plane(int columns, int rows)

@@ -52,7 +52,7 @@ int fewestV1Blocks(const StripTask& task, int blocks) {
   int codebookBytes =
       std::min(2 * codebookSize * task.entryBytes, task.budget / (task.updates ? 3 : 2));
   for (;;) {
-    const int v1Blocks = std::clamp(11 * blocks / 8 - (task.budget - codebookBytes) / 3, 1, blocks);
+    const int v1Blocks = std::clamp(11 * blocks / 8 - (task.budget - codebookBytes) / 3, 0, blocks);
     const int affordable = codebookBytes / task.entryBytes;
     const auto entriesFor = [=](std::int64_t share) {
       return std::min(static_cast<int>(share * affordable / blocks), codebookSize);
@@ -63,7 +63,7 @@ int fewestV1Blocks(const StripTask& task, int blocks) {
   }
 }
 
-void fitKeyStrip(const StripTask& task, std::vector<BlockMeasures> blocks, Thresholds& thresholds) {
+void fitKeyStrip(const StripTask& task, FrameVector<BlockMeasures> blocks, Thresholds& thresholds) {
   const int count = static_cast<int>(blocks.size());
   if (count / 8 + codebookSize * task.entryBytes + count > task.budget) {
     thresholds.spatial = {largestError};
@@ -80,7 +80,7 @@ void fitKeyStrip(const StripTask& task, std::vector<BlockMeasures> blocks, Thres
 }
 
 /// Raises both thresholds by the share by which the vectors exceed their room, and a little more.
-void fitInterStrip(const StripTask& task, const std::vector<BlockMeasures>& blocks,
+void fitInterStrip(const StripTask& task, const FrameVector<BlockMeasures>& blocks,
                    Thresholds& thresholds) {
   constexpr int mostRounds = 20, firstSpatial = 32;
   const int room = task.budget - std::min(2 * codebookSize * task.entryBytes, task.budget / 5);
@@ -142,7 +142,7 @@ StripAnalysis analyzeStrip(const StripTask& task, Qualities& qualities) {
   const int columns = task.width / blockSide, count = columns * (task.height / blockSide);
 
   StripAnalysis strip;
-  std::vector<BlockMeasures> measures(count);
+  FrameVector<BlockMeasures> measures(count);
   for (int i = 0; i < count; ++i) {
     const int column = i % columns, row = i / columns;
     measures[i] = {

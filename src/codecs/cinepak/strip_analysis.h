@@ -25,8 +25,8 @@ struct StripTask {
 };
 
 struct StripAnalysis {
-  std::vector<BlockCoding> blocks;
-  std::vector<Vector> v4Vectors, v1Vectors;  // in the order of their blocks
+  FrameVector<BlockCoding> blocks;
+  FrameVector<Vector> v4Vectors, v1Vectors;  // in the order of their blocks
   int v4Target = 0, v1Target = 0;            // entries that the budget has room for
   int similarity = 0;                        // the skipped blocks' share of 256
   std::int64_t activity = 0;                 // the sum of the blocks' temporal differences

@@ -34,7 +34,7 @@ int splitIntoFreeEntries(Clustering& clustering, const EntrySet& free) {
 /// Refines the free entries as a codebook of their own, on the vectors that have chosen them.
 void refineFreeEntries(Clustering& clustering, const EntrySet& free, const Training& training) {
   if (free.none()) return;
-  std::vector<Vector> entries, vectors;
+  FrameVector<Vector> entries, vectors;
   for (std::size_t i = 0; i < clustering.entries.size(); ++i)
     if (free[i]) entries.push_back(clustering.entries[i]);
   for (std::size_t i = 0; i < training.vectors.size(); ++i)
@@ -96,7 +96,7 @@ TrainedCodebook HeldCodebook::update(const Training& training) {
     return send(std::move(clustering), EntrySet().set());
   }
 
-  const std::vector<Vector> held(entries_.begin(), entries_.begin() + count_);
+  const FrameVector<Vector> held(entries_.begin(), entries_.begin() + count_);
   Clustering clustering(training.vectors, held);
   clustering.assign();
   clustering.entries = held;
@@ -108,7 +108,7 @@ TrainedCodebook HeldCodebook::update(const Training& training) {
 
 /// The oldest go first.
 EntrySet HeldCodebook::freeUnusedEntries(const Clustering& clustering, int most) const {
-  std::vector<std::size_t> order(clustering.entries.size());
+  FrameVector<std::size_t> order(clustering.entries.size());
   std::iota(order.begin(), order.end(), 0);
   std::stable_sort(order.begin(), order.end(),
                    [&](std::size_t a, std::size_t b) { return ages_[a] > ages_[b]; });

@@ -22,9 +22,9 @@ struct Training {
 };
 
 struct TrainedCodebook {
-  std::vector<Vector> entries;
+  FrameVector<Vector> entries;
   std::bitset<codebookSize> sent;
-  std::vector<std::uint8_t> chosen;  // each vector's entry
+  FrameVector<std::uint8_t> chosen;  // each vector's entry
 };
 
 /// What the decoder has of one codebook.

@@ -83,6 +83,16 @@ TEST(CinepakEncoder, KeepsShadesAndSharpEdgesAtAnyQuality) {
     EXPECT_GT(psnr(stream.plain.image(), evening), 44) << quality;
     stream.add(checks, false);
     EXPECT_EQ(stream.plain.image(), checks) << quality;
+
+    // Where there is room for all, none is blurred for being the faintest.
+    const TestImage fading = paintedImage(32, 32, [](int x, int y) {
+      const int light = 150 - x / 4 - y / 4 * 8;
+      return (x + y) % 2 ? rgbOf(light, light, light) : 0;
+    });
+    Stream small(32, 32);
+    small.task.quality = quality;
+    small.add(fading, false);
+    EXPECT_LE(largestDifference(small.plain.image(), fading), 2) << quality;
   }
 }
 
