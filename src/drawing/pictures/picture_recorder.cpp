@@ -112,13 +112,9 @@ PictureRecorder* newRecorder(const DrawingPort& port, std::uint16_t version) {
 }
 
 RecordedPicture** beginRecording(const Rectangle& frame, std::uint16_t version,
-                                 PictureHeader header, bool headerHolds = false) {
+                                 const PictureHeader& header) {
   DrawingPort* const port = currentPort();
   if (!port || port->pictureRecording) return nullptr;
-  if (port->isColor() && !headerHolds) {
-    version = pictureVersion2;
-    header = {.sourceRect = frame};
-  }
   PictureRecorder* const recorder = newRecorder(*port, version);
   if (!recorder) {
     setDrawingError(memoryFullError);
@@ -143,7 +139,10 @@ RecordedPicture** beginRecording(const Rectangle& frame, std::uint16_t version,
 }
 
 RecordedPicture** beginPictureRecording(const Rectangle* frame) {
-  return beginRecording(*frame, pictureVersion1, {.sourceRect = *frame});
+  const DrawingPort* const port = currentPort();
+  const bool hasColors = port && port->isColor();
+  return beginRecording(*frame, hasColors ? pictureVersion2 : pictureVersion1,
+                        {.sourceRect = *frame});
 }
 
 /// A length in the frame's 72 dots per inch.
@@ -203,8 +202,7 @@ RecordedPicture** beginRecordingInSourceRect(const Rectangle& frame,
   return beginRecording(frame, pictureVersion2,
                         {.horizontalResolution = header.horizontalResolution,
                          .verticalResolution = header.verticalResolution,
-                         .sourceRect = header.sourceRect},
-                        true);
+                         .sourceRect = header.sourceRect});
 }
 
 // ---- Writing -----------------------------------------------------------------------------------

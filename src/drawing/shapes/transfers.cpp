@@ -146,15 +146,13 @@ void writeCopy(PixelMap map, const Rectangle& from, const Rectangle& to, std::in
   writePixelRows(map, map.base);
 }
 
-/// Pictures keep copied pixels as direct colours, whatever they came from, and only those that
-/// there are. Answers false when there was no room for them.
-bool recordCopy(const BitmapRecord* source, const Rectangle& given, const Rectangle& givenTo,
-                std::int16_t mode, ScanRegion** mask) {
-  const Rectangle from = intersection(given, resolvePortBitmap(source)->bounds);
-  const Rectangle to = from == given ? givenTo : mapRectangle(from, given, givenTo);
-  if (isEmpty(from) || isEmpty(to)) return true;
+/// Pictures keep copied pixels as direct colours, whatever they came from.
+ErrorCode recordStrip(const BitmapRecord* source, const Rectangle& from, const Rectangle& to,
+                      std::int16_t mode, ScanRegion** mask) {
+  if (isEmpty(from) || isEmpty(to)) return noError;
   DrawingPort* world = nullptr;
-  if (NewOffscreenWorld(&world, 32, &from, nullptr, nullptr, 0) != noError) return false;
+  if (const ErrorCode error = NewOffscreenWorld(&world, 32, &from, nullptr, nullptr, 0))
+    return error;
   {
     const CurrentPortScope scope;
     SetCurrentPortAndDevice(world, nullptr);
@@ -166,7 +164,23 @@ bool recordCopy(const BitmapRecord* source, const Rectangle& given, const Rectan
   }
   writeCopy(**world->color.map, from, to, mode, mask);
   DisposeOffscreenWorld(world);
-  return true;
+  return noError;
+}
+
+/// Only the pixels that there are, side by side where a row of them would be too long.
+ErrorCode recordCopy(const BitmapRecord* source, const Rectangle& given, const Rectangle& to,
+                     std::int16_t mode, ScanRegion** mask) {
+  constexpr int widest = 4095;  // of 32 bits
+  const Rectangle from = intersection(given, resolvePortBitmap(source)->bounds);
+  const int width = widthOf(from), count = (width + widest - 1) / widest;
+  const auto edge = [&](int i) { return static_cast<std::int16_t>(from.left + width * i / count); };
+  for (int i = 0; i < count; ++i) {
+    const Rectangle strip{from.top, edge(i), from.bottom, edge(i + 1)};
+    if (const ErrorCode error =
+            recordStrip(source, strip, mapRectangle(strip, given, to), mode, mask))
+      return error;
+  }
+  return noError;
 }
 
 void defaultBitsProc(const BitmapRecord* source, const Rectangle* from, const Rectangle* to,
@@ -175,7 +189,9 @@ void defaultBitsProc(const BitmapRecord* source, const Rectangle* from, const Re
   if (isEmpty(*from)) return;
   DrawingPort* const port = currentPort();
   const ScreenAccessScope access(isOnScreen(source) || isOnScreen(&port->bitmap));
-  if (recordChangedPortState() && !recordCopy(source, *from, *to, mode, mask)) return;
+  if (recordChangedPortState())
+    if (const ErrorCode error = recordCopy(source, *from, *to, mode, mask))
+      return setDrawingError(error);
   if (port->penVisibility < 0) return;
   copy({.source = source,
         .destination = &port->bitmap,

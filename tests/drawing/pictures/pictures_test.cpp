@@ -185,13 +185,17 @@ TEST(PictureRecording, BeginsWithFrameAndVersion) {
 }
 
 TEST(PictureRecording, TakesItsFrameFromTheResolution) {
-  Canvas canvas(0);
-  const PictureHeaderParams params{{10, 10, 310, 210}, 144 * fixedOne, 0, 0, 0, 0};
-  const Picture picture{BeginPictureRecordingWithHeader(&params)};
-  EndPictureRecording();
-  // 72 dots take the place of a resolution of 0.
-  EXPECT_EQ(bytesOf(picture.handle).substr(2, 8), "\0\0\0\0\1\x2C\0\x64"_bytes);
-  EXPECT_EQ(opcodesOf(picture), (std::vector<unsigned>{0, 0x11, 0x0C00, 0xFF}));
+  for (const int depth : {0, 32}) {
+    Canvas canvas(depth);
+    const PictureHeaderParams params{{10, 10, 310, 210}, 144 * fixedOne, 0, 0, 0, 0};
+    const Picture picture{BeginPictureRecordingWithHeader(&params)};
+    EndPictureRecording();
+    // 72 dots take the place of a resolution of 0.
+    EXPECT_EQ(bytesOf(picture.handle).substr(2, 8), "\0\0\0\0\1\x2C\0\x64"_bytes);
+    EXPECT_EQ(bytesOf(picture.handle).substr(20, 16),
+              "\0\x90\0\0\0\x48\0\0\0\x0A\0\x0A\1\x36\0\xD2"_bytes);
+    EXPECT_EQ(opcodesOf(picture), (std::vector<unsigned>{0, 0x11, 0x0C00, 0xFF}));
+  }
 }
 
 TEST(PictureRecording, WritesOnlyWhatChanges) {
@@ -321,6 +325,24 @@ TEST(PictureRecording, KeepsCopiesAsDirectColors) {
   RGBTriple shown;
   GetPixelColor(3, 4, &shown);
   EXPECT_EQ(shown, magenta);
+}
+
+TEST(PictureRecording, KeepsScansOfEveryWidth) {
+  constexpr Rectangle bounds{0, 0, 3, 9000};
+  std::vector<std::uint8_t> bits(3 * 1126);
+  std::mt19937 random(5);
+  for (std::uint8_t& byte : bits) byte = random() & 0xFF;
+  const BitmapRecord scan{bits.data(), 1126, bounds};
+  Canvas canvas(8, bounds);
+  const auto draw = [&] {
+    TransferBits(&scan, &canvas.port()->bitmap, &bounds, &bounds, sourceCopy, nullptr);
+  };
+  draw();
+  const std::string expected = canvas.pixels();
+  const Picture picture(draw, bounds);
+  EraseRectangle(&bounds);
+  PlayPictureInRect(picture.handle, &bounds);
+  EXPECT_TRUE(canvas.pixels() == expected);
 }
 
 class PicturePlaying : public testing::TestWithParam<FourCharacterCode> {
