@@ -7,6 +7,7 @@
 #include "movie/core/record_operations.h"
 #include "movie/files/open_files.h"
 #include "movie/files/top_level_atoms.h"
+#include "storage/files/fork_lock.h"
 #include "storage/files/forks.h"
 
 namespace lumenfold {
@@ -150,12 +151,10 @@ void letWait(MovieFileEntry& entry, Bytes bytes, std::int32_t offset) {
 }
 
 /// Bytes that may wait get room for some buffers, so that what other programs append lies behind
-/// them.
+/// them. The fork is locked.
 ErrorCode appendToFork(MovieFileEntry& entry, Bytes bytes, std::int32_t* offset) {
   const FileReference file = entry.data.writing.file;
-  const MovieFileLock lock(file);  // also for what waits, or that would lock the file once more
   if (const ErrorCode error = writeOutWaiting(entry)) return error;
-  if (lock.error()) return lock.error();
   std::int32_t end = 0;
   if (const ErrorCode error = findEndForSamples(entry, &end)) return error;
   if (end + std::ssize(bytes) > longestFork) return diskFullError;
@@ -169,11 +168,13 @@ ErrorCode appendToFork(MovieFileEntry& entry, Bytes bytes, std::int32_t* offset)
   return noError;
 }
 
-ErrorCode appendTo(MovieFileEntry& entry, Bytes bytes, std::int32_t* offset) {
+bool hasRoomFor(const MovieFileEntry& entry, Bytes bytes) {
+  return !entry.waiting.empty() && bytes.size() < bufferSize &&
+         std::ssize(bytes) <= entry.roomEnd - endOfWaiting(entry);
+}
+
+ErrorCode appendToRoom(MovieFileEntry& entry, Bytes bytes, std::int32_t* offset) {
   const std::int32_t end = endOfWaiting(entry);
-  if (entry.waiting.empty() || bytes.size() >= bufferSize ||
-      std::ssize(bytes) > entry.roomEnd - end)
-    return appendToFork(entry, bytes, offset);
   if (bytes.size() <= bufferSize - entry.waiting.size()) {
     entry.waiting.insert(entry.waiting.end(), bytes.begin(), bytes.end());
   } else {
@@ -188,12 +189,21 @@ ErrorCode appendTo(MovieFileEntry& entry, Bytes bytes, std::int32_t* offset) {
 ErrorCode append(FileReference file, std::int32_t* count, const void* data, std::int32_t* offset) {
   if (!count || *count < 0 || (!data && *count > 0)) return parameterError;
   const std::int32_t size = std::exchange(*count, 0);
-  const std::lock_guard lock(openMovieFiles.mutex);
+  std::unique_lock entries(openMovieFiles.mutex);
   MovieFileEntry* entry = openMovieFiles.find(file);
   if (!entry) return movieFileNotOpenError;
   if (!entry->data.writing.is(file)) return fileLockedError;
   const Bytes bytes = {static_cast<const std::uint8_t*>(data), static_cast<std::size_t>(size)};
-  if (const ErrorCode error = appendTo(*entry, bytes, offset)) return error;
+  ErrorCode error = noError;
+  if (hasRoomFor(*entry, bytes)) {
+    error = appendToRoom(*entry, bytes, offset);
+  } else {
+    entries.unlock();  // reads go on while another program has the file
+    const ForkLock fork(file);
+    entries.lock();
+    error = fork.error() ? fork.error() : appendToFork(*entry, bytes, offset);
+  }
+  if (error) return error;
   *count = size;
   return noError;
 }
@@ -205,11 +215,12 @@ constexpr Implementation operations[] = {
 };
 const OperationList mediaDataOperations{operations};
 
-/// What is left of the room, unless another program has appended behind it.
+/// What is left of the room, unless another program has appended behind it, or is at it. Within the
+/// fork's last atom it does no harm.
 ErrorCode giveBackRoom(const MovieFileEntry& entry) {
   const FileReference file = entry.data.writing.file;
-  const MovieFileLock lock(file);
-  if (lock.error() && lock.error() != resourceMapReadOnlyError) return lock.error();
+  const ForkLock lock(file, platform::FileAccess::readWrite, 100);
+  if (lock.error() == fileBusyError) return noError;
   std::int32_t length = 0;
   if (const ErrorCode error = GetFileLength(file, &length)) return error;
   return length == entry.roomEnd ? SetFileLength(file, endOfWaiting(entry)) : noError;

@@ -284,23 +284,6 @@ MovieFileEntry* OpenMovieFiles::find(FileReference file) {
   return nullptr;
 }
 
-MovieFileLock::MovieFileLock(FileReference dataFork) {
-  if (before_ != 0 && isSameOpenFork(before_, dataFork)) return;
-  const auto open = findOpenFork(dataFork);
-  if (!open) {
-    error_ = fileNotOpenError;
-    return;
-  }
-  file_.emplace(open->fork->place.path, true);
-  const ErrorCode failure = *file_ ? noError : lastFileError();
-  if (isStillThere(*open))
-    error_ = failure;
-  else if (failure != fileNotFoundError ||  // a file that was moved away is nobody else's
-           platform::isDeleted(open->file))
-    error_ = resourceMapReadOnlyError;
-  openMovieFiles.locked = dataFork;
-}
-
 void forgetMovieFiles(const MovieClient& client) {
   const std::lock_guard lock(openMovieFiles.mutex);
   for (MovieFileEntry& entry : openMovieFiles.entries)

@@ -9,7 +9,6 @@
 #include <optional>
 #include <vector>
 
-#include "storage/files/locked_file.h"
 #include "storage/files/open_forks.h"
 
 namespace lumenfold {
@@ -48,33 +47,16 @@ struct MovieFileEntry {
 };
 
 /// Client threads come here under the library lock, scheduled reads without it. The mutex guards
-/// the list and its entries; it is not held while a completion routine runs.
+/// the list and its entries; it is not held while a completion routine runs, nor for long while
+/// another program has the file.
 struct OpenMovieFiles {
   TransferMutex mutex;
   std::list<MovieFileEntry> entries;  // the newest first
-  FileReference locked = 0;           // by a MovieFileLock
 
   /// By any of its references; null when there is none.
   MovieFileEntry* find(FileReference file);
 };
 extern OpenMovieFiles openMovieFiles;
-
-/// Whoever looks where something can go in a data fork, and puts it there, has locked the fork:
-/// other programs write into it, too. No media handler and no other component runs meanwhile.
-class MovieFileLock {
- public:
-  explicit MovieFileLock(FileReference dataFork);
-  ~MovieFileLock() { openMovieFiles.locked = before_; }
-
-  /// resourceMapReadOnlyError when this file was deleted, or another has taken its place.
-  ErrorCode error() const { return error_; }
-
- private:
-  const std::lock_guard<TransferMutex> entries_{openMovieFiles.mutex};
-  const FileReference before_ = openMovieFiles.locked;
-  std::optional<LockedFile> file_;
-  ErrorCode error_ = noError;
-};
 
 /// Under the mutex.
 ErrorCode writeOutWaiting(MovieFileEntry& entry);

@@ -23,6 +23,7 @@
 #include "movie/files/preloading.h"
 #include "movie/files/stored_movies.h"
 #include "movie/files/top_level_atoms.h"
+#include "storage/files/fork_lock.h"
 #include "storage/resources/resource_files.h"
 
 namespace lumenfold {
@@ -120,7 +121,7 @@ struct Opening {
   FourCharacterCode referenceType = fileReferenceType;
   /// Keeps other programs from the atom while it is read at once. It is given up before the movie
   /// is made, so what is read in pieces goes without.
-  std::optional<MovieFileLock>* lock = nullptr;
+  std::optional<ForkLock>* lock = nullptr;
 
   ErrorCode begin() const {
     giveOut(out, nullptr);
@@ -272,10 +273,16 @@ ErrorCode newFromOffset(Movie* out, FileReference fork, std::int32_t offset, std
   return openAtOffset({out, flags, changed}, fork, offset);
 }
 
+/// Whoever keeps the lock for long writes no movie.
+void lockForReading(FileReference fork, std::optional<ForkLock>* lock) {
+  const WaitScope waits;
+  lock->emplace(fork, platform::FileAccess::read, 1000);
+}
+
 ErrorCode newFromDataFork(Movie* out, const FileSpec* spec, std::uint32_t flags,
                           std::uint8_t* changed) {
   OwnedMovieFile fork;
-  std::optional<MovieFileLock> lock;
+  std::optional<ForkLock> lock;
   Opening opening = {out, flags, changed};
   opening.lock = &lock;
   if (opening.begin() || !spec) return parameterError;
@@ -284,7 +291,7 @@ ErrorCode newFromDataFork(Movie* out, const FileSpec* spec, std::uint32_t flags,
   std::optional<StoredMovie> stored;
   const ErrorCode error = inTurn(
       [&] { return openMovieDataFork(*spec, FilePermission::read, fork.place()); },
-      [&] { return lock.emplace(fork), sourceOfFork(fork, &data); },
+      [&] { return lockForReading(fork, &lock), sourceOfFork(fork, &data); },
       [&] { return findMovieAtom(data, &atom); },
       [&] { return identifyMovie(*spec, movieInDataFork, sourceOfAtom(data, atom), &stored); },
       [&] { return openAtOffset(opening, fork, atom.offset); });

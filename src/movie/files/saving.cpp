@@ -14,6 +14,7 @@
 #include "movie/files/stored_movies.h"
 #include "movie/files/top_level_atoms.h"
 #include "storage/files/fork_conventions.h"
+#include "storage/files/fork_lock.h"
 #include "storage/resources/resource_files.h"
 
 namespace lumenfold {
@@ -153,7 +154,7 @@ class DataForkSaver {
 
   OwnedMovieFile opened_;
   FileReference fork_ = 0;
-  std::optional<MovieFileLock> lock_;
+  std::optional<ForkLock> lock_;
   WrittenMovie movie_;
   ByteSource source_;
   TopLevel top_;

@@ -16,6 +16,7 @@
 #include "movie/preferences/special_folders.h"
 #include "platform/system/folders.h"
 #include "storage/files/file_errors.h"
+#include "storage/files/fork_lock.h"
 #include "storage/files/forks.h"
 #include "storage/preference_loans.h"
 #include "storage/resources/library_resources.h"
@@ -127,6 +128,8 @@ ErrorCode mergeInto(AtomContainer theirs, AtomContainer ours) {
 }
 
 ErrorCode writeOver(FileReference file, AtomContainer container) {
+  const ForkLock lock(file);
+  if (lock.error()) return lock.error();
   const OwnedHandle theirs = readContainer(file);
   if (!theirs || haveSameBytes(theirs, preferences.asStored))
     return replaceFork(file, bytesOf(container));

@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <stdio.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <sys/sysmacros.h>
@@ -10,10 +9,8 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <chrono>
 #include <filesystem>
 #include <mutex>
-#include <thread>
 
 namespace lumenfold::platform {
 namespace {
@@ -119,8 +116,14 @@ FileHandle CreateFileA(std::string_view path, FileAccess access, FileCreation cr
     errno = EACCES;
     return FileHandle::none;
   }
-  const std::lock_guard lock(openFilesMutex);
-  openFiles.push_back(file);
+  try {
+    const std::lock_guard lock(openFilesMutex);
+    openFiles.push_back(file);
+  } catch (...) {  // out of memory
+    ::close(file);
+    if (isNew) ::unlink(host.c_str());
+    throw;
+  }
   return FileHandle{file};
 }
 
@@ -167,17 +170,24 @@ bool isDeleted(FileHandle file) {
   return ::fstat(static_cast<int>(file), &status) == 0 && status.st_nlink == 0;
 }
 
-bool lockFile(FileHandle file, bool waits) {
-  constexpr std::chrono::milliseconds longestWait(10'000), pause(1);
-  const auto end = std::chrono::steady_clock::now() + longestWait;
-  while (::flock(static_cast<int>(file), LOCK_EX | LOCK_NB) != 0) {
-    if (errno == EINTR) continue;
-    if (errno != EWOULDBLOCK) return true;  // a file system without locks
-    if (!waits || std::chrono::steady_clock::now() >= end) return refuse(EBUSY);
-    std::this_thread::sleep_for(pause);
-  }
-  return true;
+/// One byte far behind any file's end. The lock belongs to the open description, which a forked
+/// child inherits: so it must be given back, and closing isn't enough.
+static int lockByte(int file, short type) {
+  struct flock range = {};
+  range.l_type = type;
+  range.l_whence = SEEK_SET;
+  range.l_start = std::int64_t{1} << 62;
+  range.l_len = 1;
+  return ::fcntl(file, F_OFD_SETLK, &range);
 }
+
+FileLocking lockFile(FileHandle file, FileAccess access) {
+  const short type = access == FileAccess::read ? F_RDLCK : F_WRLCK;
+  if (lockByte(static_cast<int>(file), type) == 0) return FileLocking::done;
+  return errno == EAGAIN || errno == EACCES ? FileLocking::busy : FileLocking::impossible;
+}
+
+void unlockFile(FileHandle file) { lockByte(static_cast<int>(file), F_UNLCK); }
 
 // ---- Files by name -----------------------------------------------------------------------------
 
@@ -235,24 +245,47 @@ bool MoveFileA(std::string_view from, std::string_view to) {
   return ::rename(host.c_str(), newHost.c_str()) == 0;
 }
 
+bool deleteOpen(std::string_view path, FileHandle file) {
+  const std::string host = hostPath(path);
+  struct stat status;  // by now another may lie there
+  return ::lstat(host.c_str(), &status) == 0 && isSame(status, static_cast<int>(file)) &&
+         ::unlink(host.c_str()) == 0;
+}
+
+bool deleteUnlocked(std::string_view path) {
+  const int file = ::open(hostPath(path).c_str(), O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW | O_RDWR);
+  if (file < 0) return false;
+  const bool isDeleted = lockByte(file, F_WRLCK) == 0 && deleteOpen(path, FileHandle{file});
+  lockByte(file, F_UNLCK);
+  ::close(file);
+  return isDeleted;
+}
+
 bool ReplaceFileA(std::string_view replaced, std::string_view replacement) {
   if (failsOnRequest()) return false;
-  std::error_code error;  // a link stays, what it leads to is replaced
-  const std::string host = std::filesystem::canonical(hostPath(replaced), error).string();
-  const std::string newHost = hostPath(replacement);
-  struct stat status;
-  if (::stat(host.c_str(), &status) != 0) return false;
-  if (::chmod(newHost.c_str(), status.st_mode & 07777) != 0) return false;
-  return ::rename(newHost.c_str(), host.c_str()) == 0;
+  const std::string host = hostPath(replaced), newHost = hostPath(replacement);
+  struct stat status, own;
+  if (::stat(host.c_str(), &status) != 0 || ::stat(newHost.c_str(), &own) != 0) return false;
+  return (own.st_gid == status.st_gid || ::chown(newHost.c_str(), own.st_uid, status.st_gid) == 0) &&
+         ::chmod(newHost.c_str(), status.st_mode & 07777) == 0 &&
+         ::rename(newHost.c_str(), host.c_str()) == 0;
 }
 
 bool isReplaceable(std::string_view path) {
   const std::filesystem::path host = hostPath(path);
   struct stat status;
-  if (::stat(host.c_str(), &status) != 0) return true;  // whoever tries will learn what is wrong
+  if (::stat(host.c_str(), &status) != 0) return false;
   const std::string folder = host.has_parent_path() ? host.parent_path() : ".";
-  return status.st_nlink == 1 && status.st_uid == ::geteuid() &&
+  const bool mayGiveGroup =
+      status.st_gid == ::getegid() || ::geteuid() == 0 || ::group_member(status.st_gid);
+  return status.st_nlink == 1 && status.st_uid == ::geteuid() && mayGiveGroup &&
          ::faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) == 0;
+}
+
+std::string pathBehindLinks(std::string_view path) {
+  std::error_code error;
+  const auto host = std::filesystem::canonical(hostPath(path), error);
+  return error ? "" : windowsPath(host.string());
 }
 
 bool CreateDirectoryA(std::string_view path) {

@@ -57,9 +57,11 @@ bool leadsTo(std::string_view path, FileHandle file);
 /// Whether a file has been deleted while it was open: what is written to it is lost.
 bool isDeleted(FileHandle file);
 
-/// Keeps the file for this handle among all programs that ask, until it is closed. Unless it waits,
-/// and after some seconds when it does, it fails while another handle has the file.
-bool lockFile(FileHandle file, bool waits);
+/// Keeps a file for one handle among all that ask, in this program and in others. Those that only
+/// read share it. Nobody who doesn't ask is kept from anything.
+enum class FileLocking { done, busy, impossible };
+FileLocking lockFile(FileHandle file, FileAccess access);
+void unlockFile(FileHandle file);
 
 // ---- Files by name -----------------------------------------------------------------------------
 
@@ -86,13 +88,21 @@ bool mayWrite(std::string_view path);
 bool DeleteFileA(std::string_view path);
 bool MoveFileA(std::string_view from, std::string_view to);
 
+/// Deletes a file that this handle has open.
+bool deleteOpen(std::string_view path, FileHandle file);
+/// Deletes a file if a lock shows that no handle, here or elsewhere, has it locked.
+bool deleteUnlocked(std::string_view path);
+
 /// Puts one file in another's place in a single step. Handles of the new file stay valid, those of
 /// the old one keep reading what is gone.
 bool ReplaceFileA(std::string_view replaced, std::string_view replacement);
 
 /// Whether a new file can take this one's place and nobody is the wiser: its folder can be written,
-/// it has no second name, and it is this user's.
+/// it has no second name, it is this user's, and its group can be given to the new one.
 bool isReplaceable(std::string_view path);
+
+/// The path of what links lead to; empty when nothing is there.
+std::string pathBehindLinks(std::string_view path);
 
 bool CreateDirectoryA(std::string_view path);
 

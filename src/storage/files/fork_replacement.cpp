@@ -1,16 +1,13 @@
 // A fork's new contents are written to a file aside, which then takes the old file's place in one
 // step. Every open of the fork already has a handle of the new file by then, so that nothing can
 // fail afterwards. A file that can't be replaced unnoticed is written into instead.
-//
-// Another program may save the same file at the same moment. So whoever replaces a file has locked
-// it, and then looks whether it is still the one that lies there.
 
 #include <algorithm>
 
 #include "platform/system/folders.h"
 #include "storage/files/file_errors.h"
+#include "storage/files/fork_lock.h"
 #include "storage/files/forks.h"
-#include "storage/files/locked_file.h"
 #include "storage/files/open_forks.h"
 
 namespace lumenfold {
@@ -20,33 +17,44 @@ using platform::FileAccess;
 using platform::FileCreation;
 using platform::FileHandle;
 
-/// A program that was killed while it wrote a file aside has left it there, unlocked.
-bool deleteAbandoned(const std::string& path) {
-  const bool isAbandoned = bool(LockedFile(path, false));
-  return isAbandoned && platform::DeleteFileA(path);
-}
-
 /// The file aside, locked. Unless it is kept, it goes away with its handles.
 class NewFile {
  public:
-  explicit NewFile(const std::string& beside) {
-    const auto name = [&](int number) { return beside + "~" + std::to_string(number); };
-    for (int i = 1; i < 100 && !isThere(); ++i) {
-      if (create(name(i))) break;
-      if (lastFileError() != fileExistsError) return;
-      for (int old = i; deleteAbandoned(name(old));) ++old;
-      create(name(i));
-    }
-    if (isThere()) platform::lockFile(file_, true);
-  }
+  NewFile() = default;
   ~NewFile() {
     for (const FileHandle handle : handles_) platform::CloseHandle(handle);
-    if (file_ != FileHandle::none) platform::CloseHandle(file_);
-    if (!path_.empty()) platform::DeleteFileA(path_);
+    if (!path_.empty()) platform::deleteOpen(path_, file_);
+    platform::CloseHandle(file_);
   }
   NewFile(const NewFile&) = delete;
 
-  bool isThere() const { return !path_.empty(); }
+  /// Also clears away what killed programs have left of the same file.
+  bool create(std::string_view beside) {
+    const std::size_t nameStart = beside.rfind('\\') + 1;
+    const auto name = std::hash<std::string_view>()(beside.substr(nameStart));
+    const auto numbered = [&](int number) {
+      return std::string(beside.substr(0, nameStart)) + ".lumenfold-saves-" + std::to_string(name) +
+             "-" + std::to_string(number);
+    };
+    int number = 1;
+    for (; path_.empty(); ++number) {
+      std::string path = numbered(number);
+      platform::deleteUnlocked(path);
+      file_ = platform::CreateFileA(path, FileAccess::readWrite, FileCreation::createNew);
+      if (file_ == FileHandle::none && lastFileError() != fileExistsError) return false;
+      if (file_ == FileHandle::none) continue;
+      // Another program may have taken it for a killed one's before it was locked.
+      if (platform::lockFile(file_, FileAccess::readWrite) != platform::FileLocking::busy &&
+          platform::leadsTo(path, file_))
+        path_ = std::move(path);
+      else
+        platform::CloseHandle(file_);
+    }
+    platform::restrictToOwner(path_);  // until it gets the rights of the file that it replaces
+    while (platform::deleteUnlocked(numbered(number++))) {
+    }
+    return true;
+  }
 
   bool write(std::int64_t offset, std::span<const std::uint8_t> bytes) {
     return platform::WriteFile(file_, offset, bytes.data(), bytes.size()) ==
@@ -55,48 +63,38 @@ class NewFile {
   bool flush() { return platform::FlushFileBuffers(file_); }
 
   bool openAgain(FileAccess access) {
-    handles_.push_back(platform::CreateFileA(path_, access, FileCreation::existing));
-    if (handles_.back() != FileHandle::none) return true;
-    handles_.pop_back();
-    return false;
+    handles_.push_back(FileHandle::none);
+    handles_.back() = platform::CreateFileA(path_, access, FileCreation::existing);
+    return handles_.back() != FileHandle::none;
   }
 
   /// Takes a file's place; the handles then belong to the caller.
   bool replace(const std::string& path, std::vector<FileHandle>* handles) {
     if (!platform::ReplaceFileA(path, path_)) return false;
     path_.clear();
+    platform::unlockFile(file_);
     *handles = std::exchange(handles_, {});
     return true;
   }
 
  private:
-  bool create(const std::string& path) {
-    file_ = platform::CreateFileA(path, FileAccess::readWrite, FileCreation::createNew);
-    if (file_ == FileHandle::none) return false;
-    path_ = path;
-    platform::restrictToOwner(path);  // until it gets the rights of the file that it replaces
-    return true;
-  }
-
   std::string path_;
   FileHandle file_ = FileHandle::none;
   std::vector<FileHandle> handles_;
 };
 
-std::string pathOf(SharedFork& fork) {
-  const std::lock_guard lock(fork.mutex);
-  return fork.place.path;
-}
-
 /// All opens of a fork's file, held for the time being. A file that is a resource fork as a whole
-/// may be open as data too; a deferred fork has no file yet.
+/// may be open as data too.
 class HeldOpens {
  public:
-  explicit HeldOpens(SharedFork& fork) {
-    const std::string path = pathOf(fork);
+  explicit HeldOpens(const OpenFork& open) {
+    const auto pathOf = [](SharedFork& fork) {
+      const std::lock_guard lock(fork.mutex);
+      return fork.place.path;
+    };
+    const std::string path = pathOf(*open.fork);
     for (const auto& each : allOpenForks())
-      if (each->fork.get() == &fork ||
-          (!path.empty() && pathOf(*each->fork) == path && isStillThere(*each))) {
+      if (each->fork == open.fork || (pathOf(*each->fork) == path && isStillThere(*each))) {
         opens_.push_back(each);
         held_.push_back(TransferScope(*each));
       }
@@ -136,21 +134,24 @@ ErrorCode overwrite(const OpenFork& open, std::span<const std::uint8_t> contents
   return done ? noError : lastFileError();
 }
 
-ErrorCode replaceFile(const OpenFork& open, const HeldOpens& opens,
+ErrorCode replaceFile(const std::string& path, const OpenFork& open, const HeldOpens& opens,
                       std::span<const std::uint8_t> contents) {
-  const ForkPlace& place = open.fork->place;
-  NewFile file(place.path);
-  if (!file.isThere() || !copyBeginning(open, file) || !file.write(place.range.start, contents) ||
-      !file.flush())
+  NewFile file;
+  if (!file.create(path) || !copyBeginning(open, file) ||
+      !file.write(open.fork->place.range.start, contents) || !file.flush())
     return lastFileError();
   for (const auto& each : opens.all())
     if (!file.openAgain(each->writable ? FileAccess::readWrite : FileAccess::read))
       return lastFileError();
   std::vector<FileHandle> handles;
-  if (!file.replace(place.path, &handles)) return lastFileError();
+  if (!file.replace(path, &handles)) return lastFileError();
   for (std::size_t i = 0; i < handles.size(); ++i) {
     OpenFork& each = *opens.all()[i];
     const std::lock_guard lock(each.fork->mutex);
+    if (each.fork->lockedThrough == each.file) {
+      platform::unlockFile(each.file);
+      platform::lockFile(each.fork->lockedThrough = handles[i], FileAccess::readWrite);
+    }
     platform::CloseHandle(std::exchange(each.file, handles[i]));
   }
   return noError;
@@ -166,18 +167,19 @@ ErrorCode testForkWritable(FileReference reference) {
 ErrorCode replaceFork(FileReference reference, std::span<const std::uint8_t> contents) {
   const auto open = findOpenFork(reference);
   if (!open) return fileNotOpenError;
-  const HeldOpens opens(*open->fork);
   if (open->deferred) {
+    const TransferScope scope(*open);
     if (const ErrorCode error = makeDeferredFork(*open)) return error;
   }
   if (const ErrorCode error = testWritable(*open)) return error;
+  const ForkLock lock(reference);
+  if (lock.error()) return lock.error();
 
-  const LockedFile lock(open->fork->place.path, true);
-  if (!isStillThere(*open)) return resourceMapReadOnlyError;
-  if (!lock) return lastFileError();
-  const ErrorCode error = platform::isReplaceable(open->fork->place.path)
-                              ? replaceFile(*open, opens, contents)
-                              : overwrite(*open, contents);
+  const HeldOpens opens(*open);
+  const std::string path =
+      isStillThere(*open) ? platform::pathBehindLinks(open->fork->place.path) : "";
+  const ErrorCode error = platform::isReplaceable(path) ? replaceFile(path, *open, opens, contents)
+                                                        : overwrite(*open, contents);
   if (error) return error;
   for (const auto& each : opens.all()) {
     const std::lock_guard lock(each->fork->mutex);

@@ -215,10 +215,10 @@ ErrorCode forkLength(FileReference reference, std::int32_t* out) {
   if (!open) return fileNotOpenError;
   SharedFork& fork = *open->fork;
   const std::lock_guard lock(fork.mutex);
-  if (fork.kind == ForkKind::data && fork.place.convention == rawConvention) {
+  if (!open->deferred && isWholeFile(fork.place.convention)) {
     const std::int64_t size = platform::GetFileSize(open->file);  // another program may write, too
     if (size < 0) return lastFileError();
-    fork.setLength(size);
+    fork.setLength(std::max<std::int64_t>(size - fork.place.range.start, 0));
   }
   *out = in32Bits(lengthOf(*open));
   return noError;

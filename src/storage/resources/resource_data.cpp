@@ -1,5 +1,7 @@
 // Between a resource's handle and its item in the fork.
 
+#include <limits>
+
 #include "frame/memory.h"
 #include "storage/byte_order.h"
 #include "storage/resources/compressed_resources.h"
@@ -56,7 +58,28 @@ ErrorCode writeFork(FileReference fork, std::int64_t position,
   return WriteFileByParamBlock(&block);
 }
 
+ErrorCode lookForChanges(ResourceMap& map) {
+  std::uint8_t start[ResourceForkHeader::size], version[sizeof map.version];
+  if (const ErrorCode error = readFork(map.file, 0, start)) return error;
+  if (readResourceForkHeader(start, std::numeric_limits<std::uint64_t>::max()) == map.header) {
+    const auto place = std::int64_t{map.header.mapOffset} + resourceMapVersionOffset;
+    if (const ErrorCode error = readFork(map.file, place, version)) return error;
+    if (loadBigEndian<std::uint32_t>(version) == map.version) return noError;
+  }
+  std::unique_ptr<ResourceMap> present;
+  if (const ErrorCode error = readResourceMap(map.file, &present)) return error;
+  map.outdated = true;
+  map.header = present->header;
+  map.version = present->version;
+  map.forEach([&](ResourceRecord& record) {
+    const ResourceRecord* found = present->find(record.type, record.id);
+    record.item = found ? found->item : ResourceRecord::notStored;
+  });
+  return noError;
+}
+
 ErrorCode findStoredItem(const ResourceRecord& record, StoredItem* item) {
+  if (const ErrorCode error = lookForChanges(*record.map)) return error;
   if (record.item == ResourceRecord::notStored) return resourceNotFoundError;
   const FileReference fork = record.map->file;
   const std::int64_t start = record.map->header.dataOffset + record.item;

@@ -9,6 +9,7 @@
 #include "frame/memory.h"
 #include "frame/operations.h"
 #include "platform/system/modules.h"
+#include "storage/files/fork_lock.h"
 #include "storage/files/forks.h"
 #include "storage/resources/resource_converters.h"
 
@@ -27,23 +28,6 @@ std::unordered_map<Handle, ResourceRecord*> resourcesByHandle;
 
 // ---- Opening -----------------------------------------------------------------------------------
 
-ErrorCode readMap(FileReference fork, std::unique_ptr<ResourceMap>* out) {
-  std::int32_t length = 0;
-  if (const ErrorCode error = GetFileLength(fork, &length)) return error;
-  std::uint8_t start[ResourceForkHeader::size];
-  if (const ErrorCode error = readFork(fork, 0, start)) return error;
-  const auto header = readResourceForkHeader(start, static_cast<std::uint32_t>(length));
-  if (!header) return endOfFileError;
-
-  std::vector<std::uint8_t> bytes(header->mapLength);
-  if (const ErrorCode error = readFork(fork, header->mapOffset, bytes)) return error;
-  *out = ResourceMap::read(bytes);
-  if (!*out) return endOfFileError;
-  (*out)->header = *header;
-  (*out)->file = fork;
-  return noError;
-}
-
 /// Reads what asks to be there from the start. The last one's result counts.
 ErrorCode preload(ResourceMap& map) {
   ErrorCode last = noError;
@@ -58,7 +42,7 @@ ResourceFileRef openFile(const FileSpec& spec, FilePermission permission) {
   if (const ErrorCode error = OpenFileSpecResourceFork(&spec, permission, &fork))
     return answerResource(error, noFile);
   std::unique_ptr<ResourceMap> map;
-  if (const ErrorCode error = readMap(fork, &map)) {
+  if (const ErrorCode error = readResourceMap(fork, &map)) {
     CloseFileRef(fork);
     return answerResource(error, noFile);
   }
@@ -182,9 +166,17 @@ void closeResourceFile(ResourceFileRef file) {
 
 // ---- Open files --------------------------------------------------------------------------------
 
+/// While another program writes the file, other threads have their turn, and may close it.
 void updateResourceFile(ResourceFileRef file) {
-  ResourceMap* map = mapOfResourceFile(file);
-  reportResourceError(map ? updateResourceMap(*map) : noResourceFileError);
+  std::optional<ForkLock> lock;
+  if (const ResourceMap* map = mapOfResourceFile(file);
+      map && map->attributes & resourceFileChanged) {
+    const WaitScope waits;
+    lock.emplace(map->file);
+  }
+  ResourceMap* const map = mapOfResourceFile(file);
+  if (!map) return reportResourceError(noResourceFileError);
+  reportResourceError(lock && lock->error() ? lock->error() : updateResourceMap(*map));
 }
 
 std::uint8_t getResourceFileAttributes(ResourceFileRef file) {
@@ -236,6 +228,23 @@ const OperationList resourceFileOperations{operations};
 }  // namespace
 
 // ---- For the other sources ---------------------------------------------------------------------
+
+ErrorCode readResourceMap(FileReference fork, std::unique_ptr<ResourceMap>* out) {
+  std::int32_t length = 0;
+  if (const ErrorCode error = GetFileLength(fork, &length)) return error;
+  std::uint8_t start[ResourceForkHeader::size];
+  if (const ErrorCode error = readFork(fork, 0, start)) return error;
+  const auto header = readResourceForkHeader(start, static_cast<std::uint32_t>(length));
+  if (!header) return endOfFileError;
+
+  std::vector<std::uint8_t> bytes(header->mapLength);
+  if (const ErrorCode error = readFork(fork, header->mapOffset, bytes)) return error;
+  *out = ResourceMap::read(bytes);
+  if (!*out) return endOfFileError;
+  (*out)->header = *header;
+  (*out)->file = fork;
+  return noError;
+}
 
 ResourceMap* mapOfResourceFile(ResourceFileRef file) {
   if (file == libraryFile) file = globals().systemResourceFile;

@@ -103,6 +103,12 @@ inline std::string_view nameOf(ConstCountedText name) { return name ? textOf(nam
 struct StoredItem {
   std::int64_t position = 0, length = 0;
 };
+/// The map as the fork has it now, without a place in the chain.
+ErrorCode readResourceMap(FileReference fork, std::unique_ptr<ResourceMap>* out);
+/// Asks whether another has written the fork since the map was read: another program, or another
+/// map of this one. Then the items are where the fork says by now, and this map is outdated.
+ErrorCode lookForChanges(ResourceMap& map);
+
 /// endOfFileError when the item does not lie inside the fork.
 ErrorCode findStoredItem(const ResourceRecord& record, StoredItem* item);
 ErrorCode readFork(FileReference fork, std::int64_t position, std::span<std::uint8_t> into);

@@ -63,7 +63,9 @@ std::optional<ResourceForkHeader> readResourceForkHeader(std::span<const std::ui
 std::unique_ptr<ResourceMap> ResourceMap::read(std::span<const std::uint8_t> bytes) {
   auto map = std::make_unique<ResourceMap>();
   BigEndianReader in(bytes);
-  in.seek(22);
+  in.seek(resourceMapVersionOffset);
+  map->version = in.u32();
+  in.skip(2);
   map->attributes = in.u8();
   map->moreAttributes = in.u8() & ~memoryMarks;
   const std::uint64_t typeList = in.u16(), nameList = in.u16();
@@ -117,7 +119,8 @@ std::vector<std::uint8_t> ResourceMap::write(const ResourceForkHeader& fork) con
   for (const std::uint32_t each :
        {fork.dataOffset, fork.mapOffset, fork.dataLength, fork.mapLength})
     out.u32(each);
-  out.skip(6);
+  out.u32(version);
+  out.skip(2);
   out.u8(attributes & ~marksOfChange);
   out.u8(moreAttributes);
   out.u16(typeListOffset);

@@ -2,7 +2,8 @@
 //
 //   0            offset of the data, offset of the map, length of the data, length of the map
 //   data         items, each a length of 4 bytes and that many bytes
-//   map   +0     the fork's first 16 bytes once more, then 6 bytes of no meaning
+//   map   +0     the fork's first 16 bytes once more, then a number that each write raises (4
+//                bytes; others may have anything there), then 2 bytes of no meaning
 //         +22    attributes (two bytes)
 //         +24    offsets of the type list (28) and the name list, from the map's start
 //         +28    number of types - 1, then each type: code, number of resources - 1, offset of
@@ -32,6 +33,7 @@ namespace lumenfold {
 struct ResourceForkHeader {
   static constexpr std::uint32_t size = 16;
   std::uint32_t dataOffset = 256, mapOffset = 256, dataLength = 0, mapLength = 30;
+  friend bool operator==(const ResourceForkHeader&, const ResourceForkHeader&) = default;
 };
 /// The first 16 bytes of a fork of the length; none when they can't belong to a resource file.
 std::optional<ResourceForkHeader> readResourceForkHeader(std::span<const std::uint8_t> bytes,
@@ -75,7 +77,8 @@ struct ResourceMap {
   std::unique_ptr<ResourceMap> next;  // in the search chain
   std::int16_t file = -1;
   ResourceForkHeader header;
-  bool outdated = false;      // another map of the same fork has written
+  std::uint32_t version = 0;  // the stored map's number
+  bool outdated = false;      // another map, here or elsewhere, has written since it was read
   std::int64_t reserved = 0;  // by how much the next update makes the fork longer, at most
 
   /// Null when the bytes hold no sound map. They begin where the map does.
@@ -116,6 +119,9 @@ struct ResourceMap {
   std::unordered_map<Key, ResourceRecord*> index_;  // the first of each type and id
   std::size_t recordCount_ = 0, namesLength_ = 0;
 };
+
+/// Where the version lies in a stored map.
+inline constexpr std::uint32_t resourceMapVersionOffset = 16;
 
 /// Puts a fork together: items first, the map last.
 class ResourceForkBuilder {

@@ -8,6 +8,7 @@
 #include "frame/operations.h"
 #include "frame/owned_handle.h"
 #include "storage/byte_order.h"
+#include "storage/files/fork_lock.h"
 #include "storage/files/forks.h"
 #include "storage/resources/resource_converters.h"
 #include "storage/resources/resource_files.h"
@@ -18,9 +19,12 @@ namespace {
 constexpr std::size_t lengthSize = 4;  // of the length in front of an item
 constexpr std::uint8_t marksOfChange = resourceFileChanged | resourceFileNeedsCompaction;
 
-/// Whether another has written the file since it was opened: through another map, or from another
-/// program.
-bool isOutdated(const ResourceMap& map) { return map.outdated || !isForkStillThere(map.file); }
+/// A map may write only what it has read, or written, itself.
+ErrorCode testCurrent(ResourceMap& map, const ForkLock& lock) {
+  if (lock.error()) return lock.error();
+  const ErrorCode error = lookForChanges(map);
+  return !error && map.outdated ? resourceMapReadOnlyError : error;
+}
 
 // ---- Room --------------------------------------------------------------------------------------
 
@@ -97,20 +101,6 @@ ErrorCode readStoredData(const ResourceRecord& record, std::vector<std::uint8_t>
 }
 
 // ---- The whole file ----------------------------------------------------------------------------
-
-/// Another map of the same fork finds its items where they are now. It may not write any more, as
-/// it knows nothing of the other changes.
-void tellOtherMaps(const ResourceMap& written) {
-  for (ResourceMap& map : ResourceMaps::fromTop(ResourceScope::chain)) {
-    if (&map == &written || !isSameOpenFork(map.file, written.file)) continue;
-    map.outdated = true;
-    map.header = written.header;
-    map.forEach([&](ResourceRecord& record) {
-      const ResourceRecord* other = written.find(record.type, record.id);
-      record.item = other ? other->item : ResourceRecord::notStored;
-    });
-  }
-}
 
 /// What stands in front of the data is the file's own; forks whose map comes first get a new start.
 ErrorCode readBeginning(const ResourceMap& map, std::vector<std::uint8_t>* out) {
@@ -209,7 +199,8 @@ ErrorCode collectItems(const ResourceMap& map, ResourceForkBuilder& fork,
 ErrorCode updateResourceMap(ResourceMap& map) {
   if (map.attributes & resourceFileReadOnly) return resourceMapReadOnlyError;
   if (!(map.attributes & resourceFileChanged)) return noError;
-  if (isOutdated(map)) return resourceMapReadOnlyError;
+  const ForkLock lock(map.file);
+  if (const ErrorCode error = testCurrent(map, lock)) return error;
   if (!map.fits()) return resourceNotAddedError;
 
   std::vector<std::uint8_t> beginning;
@@ -219,12 +210,12 @@ ErrorCode updateResourceMap(ResourceMap& map) {
   if (const ErrorCode error = collectItems(map, fork, &moved)) return error;
 
   NewPlaces places(moved);
-  if (const ErrorCode error = replaceFork(map.file, fork.finish(map))) return error;
+  ++map.version;
+  if (const ErrorCode error = replaceFork(map.file, fork.finish(map))) return --map.version, error;
   places.keep();
   map.header = fork.header();
   map.attributes &= ~marksOfChange;
   map.forEach(markWritten);
-  tellOtherMaps(map);
   return noError;
 }
 
@@ -232,11 +223,35 @@ namespace {
 
 // ---- Single items ------------------------------------------------------------------------------
 
+ErrorCode raiseVersion(ResourceMap& map) {
+  std::uint8_t version[sizeof map.version];
+  storeBigEndian(version, map.version + 1);
+  const auto place = std::int64_t{map.header.mapOffset} + resourceMapVersionOffset;
+  const ErrorCode error = writeFork(map.file, place, version);
+  if (!error) ++map.version;
+  return error;
+}
+
+/// The stored map leads other programs to an item that has moved. One that is new, or has another
+/// name now, waits for the next update.
+ErrorCode storePlace(const ResourceRecord& record, std::int64_t item) {
+  std::unique_ptr<ResourceMap> stored;
+  if (const ErrorCode error = readResourceMap(record.map->file, &stored)) return error;
+  ResourceRecord* const there = stored->find(record.type, record.id);
+  if (!there || there->item != record.item) return noError;
+  there->item = item;
+  const auto bytes = stored->write(stored->header);
+  return bytes.size() == stored->header.mapLength
+             ? writeFork(record.map->file, stored->header.mapOffset, bytes)
+             : noError;
+}
+
 /// Writes an item where it is when it fits, otherwise behind everything else: the next update
 /// closes the gap.
 ErrorCode writeItem(ResourceRecord& record, std::span<const std::uint8_t> data) {
   ResourceMap& map = *record.map;
-  if (isOutdated(map)) return resourceMapReadOnlyError;
+  const ForkLock lock(map.file);
+  if (const ErrorCode error = testCurrent(map, lock)) return error;
   std::int64_t item = record.item;
   StoredItem present;
   const bool fits = item != ResourceRecord::notStored &&
@@ -254,10 +269,11 @@ ErrorCode writeItem(ResourceRecord& record, std::span<const std::uint8_t> data) 
   std::ranges::copy(data, bytes.begin() + lengthSize);
   if (const ErrorCode error = writeFork(map.file, map.header.dataOffset + item, bytes))
     return error;
+  if (item != record.item)
+    if (const ErrorCode error = storePlace(record, item)) return error;
   record.item = item;
   map.attributes |= marksOfChange;
-  tellOtherMaps(map);
-  return noError;
+  return raiseVersion(map);
 }
 
 ErrorCode writeChanged(ResourceRecord& record) {
@@ -364,7 +380,9 @@ ErrorCode storedPart(FourCharacterCode type, const void* buffer, std::int32_t co
 void writeResourcePart(Handle handle, std::int32_t offset, const void* buffer, std::int32_t count) {
   withResource(handle, [&](ResourceRecord& record) {
     ResourceMap& map = *record.map;
-    if (map.attributes & resourceFileReadOnly || isOutdated(map)) return resourceMapReadOnlyError;
+    if (map.attributes & resourceFileReadOnly) return resourceMapReadOnlyError;
+    const ForkLock lock(map.file);
+    if (const ErrorCode error = testCurrent(map, lock)) return error;
     if (!buffer || offset < 0 || count < 0) return parameterError;
     std::vector<std::uint8_t> part;
     if (const ErrorCode error = storedPart(record.type, buffer, count, &part)) return error;
@@ -380,7 +398,8 @@ void writeResourcePart(Handle handle, std::int32_t offset, const void* buffer, s
       if (const ErrorCode resizing = resizeItem(record, end)) return resizing;
       error = findStoredItem(record, &item);
     }
-    return error ? error : writeFork(map.file, item.position + offset, part);
+    if (!error) error = writeFork(map.file, item.position + offset, part);
+    return error ? error : raiseVersion(map);
   });
 }
 
