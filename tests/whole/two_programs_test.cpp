@@ -2,43 +2,20 @@
 
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
-#include <spawn.h>
-#include <sys/wait.h>
 
 #include "frame/owned_handle.h"
 #include "platform/system/folders.h"
+#include "support/other_program.h"
 #include "support/temporary_folder.h"
 #include "support/test_movies.h"
 
 namespace lumenfold {
 namespace {
 
-constexpr const char* folderVariable = "LUMENFOLD_SHARED_FOLDER";
 constexpr int changes = 25, tracksEach = 8;
 
-/// Another process with this program, which runs one disabled test in a folder.
-class OtherProgram {
- public:
-  OtherProgram(const std::string& test, const TemporaryFolder& folder) {
-    setenv(folderVariable, folder.host("").c_str(), true);
-    std::string filter = "--gtest_filter=OtherProgram.DISABLED_" + test;
-    std::string disabled = "--gtest_also_run_disabled_tests", name = "other";
-    char* arguments[] = {name.data(), filter.data(), disabled.data(), nullptr};
-    EXPECT_EQ(posix_spawn(&process_, "/proc/self/exe", nullptr, nullptr, arguments, environ), 0);
-  }
-  ~OtherProgram() { finish(); }
-  void finish() {
-    int status = 0;
-    if (process_) waitpid(std::exchange(process_, 0), &status, 0);
-    EXPECT_EQ(status, 0);
-  }
-
- private:
-  pid_t process_ = 0;
-};
-
 std::string sharedPath(const char* name) {
-  return platform::windowsPath(std::string(getenv(folderVariable)) + name);
+  return platform::windowsPath((OtherProgram::folder() / name).string());
 }
 
 // ---- Changes, told apart by who makes them -----------------------------------------------------
@@ -110,7 +87,7 @@ void addTracksToMovies(std::uint8_t who) {
 
 TEST(OtherProgram, DISABLED_AddsTracks) { addTracksToMovies(1); }
 TEST(OtherProgram, DISABLED_Changes) {
-  platform::setPreferencesFolder(getenv(folderVariable));
+  platform::setPreferencesFolder(OtherProgram::folder().string());
   setPreferences(1);
   addResources(1);
 }

@@ -308,10 +308,10 @@ class FileDataHandler {
 
   std::int32_t closeForWrite() {
     if (!writeFile_) return alreadyClosedError;
-    const std::int32_t flushing = flush();
+    const ErrorCode writing = MovieFileFlushAndWrite(writeFile_, 0, "", 0, nullptr);
     filesAppendedTo.erase(writeFile_);
     const ErrorCode closing = CloseMovieFileRecord(std::exchange(writeFile_, 0));
-    return flushing ? flushing : closing;
+    return writing ? writing : closing;
   }
 
   std::int32_t flush() { return writeFile_ ? MovieFileFlush(writeFile_) : notOpenForWritingError; }

@@ -54,20 +54,25 @@ std::int32_t count(MediaRecord& media) {
 // ---- Data --------------------------------------------------------------------------------------
 
 ErrorCode openDataHandlers(MediaRecord& media) {
-  const MovieRecord& movie = movieOf(media);
+  MovieRecord& movie = movieOf(media);
   const auto writesThere = [&] {
     return refersTo(media.handler, media.writingIndex(), movie.defaultDataReference,
                     movie.defaultDataReferenceType);
   };
-  if (hasLostItsFile(movie) && withoutReports(writesThere)) return resourceMapReadOnlyError;
+  const bool isLost = hasLostItsFile(movie);
+  if (isLost && withoutReports(writesThere)) return resourceMapReadOnlyError;
   const ErrorCode error = Asks<MediaHandlerBeginEdits>{}(media, media.writingIndex());
   media.dataHandlersOpen = !error;
+  // A layered file system copies a file when it is first opened for writing.
+  if (!error && !isLost) noteDefaultFile(movie);
   return error;
 }
 
 ErrorCode closeDataHandlers(MediaRecord& media) {
   media.dataHandlersOpen = false;
-  return Asks<MediaHandlerEndEdits>{}(media, media.writingIndex());
+  const ErrorCode error = Asks<MediaHandlerEndEdits>{}(media, media.writingIndex());
+  noteEndOfWriting(movieOf(media));
+  return error;
 }
 
 ErrorCode setDataRefIndex(MediaRecord& media, std::int16_t index) {

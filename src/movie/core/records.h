@@ -11,9 +11,10 @@
 #include <array>
 #include <memory>
 #include <optional>
+#include <string>
 #include <vector>
 
-#include "platform/system/files.h"
+#include "storage/files/fork_lock.h"
 
 namespace lumenfold {
 
@@ -231,10 +232,14 @@ struct PlaySegment {
 
 /// What a file had in one place: under a resource's id, or in its data fork.
 struct StoredMovie {
-  platform::FileIdentity file;
+  std::string path;
+  std::optional<platform::FileIdentity> file;
   std::int16_t id;
   std::size_t version;  // tells its bytes from others
-  friend bool operator==(const StoredMovie&, const StoredMovie&) = default;
+
+  bool sharesFileWith(const StoredMovie& other) const {
+    return path == other.path || (file && file == other.file);
+  }
 };
 
 struct MovieRecord {
@@ -250,8 +255,8 @@ struct MovieRecord {
   UserData userData = nullptr;
   Handle defaultDataReference = nullptr;  // for new media that name none
   FourCharacterCode defaultDataReferenceType = 0;
-  std::optional<platform::FileIdentity> defaultFile;  // what it led to when it was set
-  std::optional<StoredMovie> stored;                  // what it was read from, or saved as
+  std::optional<FileMark> defaultFile;  // what it led to when that was last used
+  std::optional<StoredMovie> stored;    // what the movie was read from, or saved as
   bool disposing = false;
   bool tracksChanged = false;  // the handlers must look at their track references again
   bool creationFlag = false;   // newMovieFlagged

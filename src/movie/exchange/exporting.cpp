@@ -21,6 +21,7 @@
 #include "movie/exchange/output_files.h"
 #include "movie/files/open_files.h"
 #include "movie/files/saving.h"
+#include "movie/files/stored_movies.h"
 #include "storage/resources/resource_files.h"
 #include "toolbox/clipboard/clipboard.h"
 
@@ -95,6 +96,7 @@ struct Conversion {
     }
     if (!extends) giveOut(id, movieInDataFork);
     const ErrorCode error = extends ? save(flat) : noError;
+    if (!error) noteWritten(**source, **flat);
     MovieDispose(flat);
     return error;
   }

@@ -324,8 +324,9 @@ ErrorCode fillFile(FlatFile& file, MovieRecord& source, std::uint32_t flags,
   FileSpec spec;
   if (!error && atom && to.type == fileReferenceType &&
       ResolveFileReference(to.reference, nullptr, 0, &spec, nullptr) == noError)
-    noteSaved(identifyMovie(spec, movieInDataFork, atom));
+    noteWritten(**copier.movie(), identifyMovie(spec, movieInDataFork, atom));
   if (!error) *out = copier.release();
+  if (!error) noteWritten(source, ***out);
   return error;
 }
 
@@ -390,6 +391,7 @@ ErrorCode flattenToFile(MovieRecord& source, std::uint32_t flags, const void* de
       flags & flattenToDataReference
           ? addToData(made, *static_cast<const FlattenDestination*>(destination), id)
           : addToFile(made, static_cast<const FileSpec*>(destination), creator, script, id, name);
+  if (!error) noteWritten(source, **made);
   MovieDispose(made);
   return error;
 }

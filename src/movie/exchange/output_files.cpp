@@ -44,7 +44,9 @@ bool holdsSamplesOf(const MovieRecord& movie, Handle reference, FourCharacterCod
     for (const Track track : movie.tracks) {
       const InstanceReference handler = (*track)->handler();
       std::int16_t count = 0;
-      if (handler) MediaHandlerCountDataRefs(handler, &count);
+      std::int32_t samples = 0;
+      if (handler && (MediaHandlerCountSamples(handler, &samples) || samples > 0))
+        MediaHandlerCountDataRefs(handler, &count);
       for (int index = 1; index <= count; ++index)
         if (refersTo(handler, static_cast<std::int16_t>(index), reference, type)) return true;
     }

@@ -18,12 +18,6 @@ namespace {
 
 // ---- A movie's default reference ---------------------------------------------------------------
 
-std::optional<platform::FileIdentity> identityOfLocated(Handle locator) {
-  FileSpec file;
-  if (ResolveFileReference(locator, nullptr, 0, &file, nullptr) != noError) return std::nullopt;
-  return platform::identityOf(file.path());
-}
-
 ErrorCode setDefault(Movie movie, Handle reference, FourCharacterCode type) {
   if (!movie) return invalidMovieError;
   if (!reference) return parameterError;
@@ -31,7 +25,8 @@ ErrorCode setDefault(Movie movie, Handle reference, FourCharacterCode type) {
   if (const ErrorCode error = newHandleWith(bytesOf(reference), &copy)) return error;
   replaceHandle((*movie)->defaultDataReference, copy);
   (*movie)->defaultDataReferenceType = type;
-  (*movie)->defaultFile = type == fileReferenceType ? identityOfLocated(copy) : std::nullopt;
+  (*movie)->defaultFile.reset();
+  noteDefaultFile(**movie);
   return noError;
 }
 
@@ -148,10 +143,30 @@ ErrorCode openDataHandler(Handle reference, FourCharacterCode type, std::uint32_
   return noError;
 }
 
+std::string defaultPath(const MovieRecord& movie) {
+  FileSpec file;
+  const bool isFile = movie.defaultDataReferenceType == fileReferenceType;
+  if (!isFile || ResolveFileReference(movie.defaultDataReference, nullptr, 0, &file, nullptr))
+    return "";
+  return canonicalPath(file.path());
+}
+
 bool hasLostItsFile(const MovieRecord& movie) {
-  if (!movie.defaultFile) return false;
-  const auto present = identityOfLocated(movie.defaultDataReference);
-  return present && present != movie.defaultFile;
+  const auto present = movie.defaultFile ? markOfFile(defaultPath(movie)) : std::nullopt;
+  return present && !movie.defaultFile->isOf(*present);
+}
+
+void noteDefaultFile(MovieRecord& movie) {
+  if (const auto present = markOfFile(defaultPath(movie))) movie.defaultFile = present;
+}
+
+void noteEndOfWriting(MovieRecord& movie) {
+  const auto present = movie.defaultFile ? markOfFile(defaultPath(movie)) : std::nullopt;
+  if (!present) return;
+  if (present->identity == movie.defaultFile->identity)
+    movie.defaultFile = present;
+  else
+    movie.defaultFile->length = -1;
 }
 
 FourCharacterCode extensionTypeOf(InstanceReference dataHandler) {

@@ -4,6 +4,8 @@
 #include <lumenfold/components.h>
 #include <lumenfold/movie_types.h>
 
+#include <string>
+
 namespace lumenfold {
 
 /// Opens the best handler that has the abilities, and gives it the reference. What the handler
@@ -15,8 +17,14 @@ ErrorCode openDataHandler(Handle reference, FourCharacterCode type, std::uint32_
 /// the handler.
 bool belongsToItsHandler(Handle reference, FourCharacterCode type);
 
-/// Whether another file lies where the one was that the movie's default reference led to.
+/// The file to which the movie's default reference leads now; empty when there is none.
+std::string defaultPath(const MovieRecord& movie);
+/// Whether another file lies there than the movie knows.
 bool hasLostItsFile(const MovieRecord& movie);
+/// The movie has just been written to what lies there, or has it open.
+void noteDefaultFile(MovieRecord& movie);
+/// The movie had it open until now. It isn't what lies there if that has another identity.
+void noteEndOfWriting(MovieRecord& movie);
 
 /// The type that the extension of the data's name stands for; 0 when it has none.
 FourCharacterCode extensionTypeOf(InstanceReference dataHandler);

@@ -46,9 +46,10 @@ std::int32_t endOfWaiting(const MovieFileEntry& entry) {
 ErrorCode endOfFile(FileReference file, std::int32_t* end) {
   if (!end) return parameterError;
   const std::lock_guard lock(openMovieFiles.mutex);
+  if (const ErrorCode error = GetFileLength(file, end)) return error;
   const MovieFileEntry* appender = appenderOf(file);
-  if (!appender) return GetFileLength(file, end);
-  *end = endOfWaiting(*appender);
+  // Behind the room lies what another program has saved meanwhile.
+  if (appender && *end <= appender->roomEnd) *end = endOfWaiting(*appender);
   return noError;
 }
 

@@ -5,8 +5,10 @@
 
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
+#include "frame/threads/library_lock.h"
 #include "movie/atoms/atom_writer.h"
 #include "movie/core/error_reports.h"
+#include "movie/core/record_handles.h"
 #include "movie/core/record_operations.h"
 #include "movie/exchange/output_files.h"
 #include "movie/files/data_references.h"
@@ -44,12 +46,11 @@ struct WrittenMovie {
     return atom ? writeMovieToHandle(movie, atom, locator) : memoryFullError;
   }
 
-  /// Whether it may take the place of a movie that the file has. That may be another program's, of
-  /// which this one knows nothing.
+  /// Whether it may take the place of a movie that the file has.
   ErrorCode testReplacing(const MovieRecord& movie, std::int16_t id, const ByteSource& old) const {
     std::optional<StoredMovie> present;
     const ErrorCode error = identifyMovie(file, id, old, &present);
-    return !error && isNewsFor(movie, present) ? resourceMapReadOnlyError : error;
+    return error ? error : lumenfold::testReplacing(movie, *present);
   }
 };
 
@@ -85,9 +86,9 @@ class DataForkSaver {
     return error ? error : retireMovies(top_, writer());
   }
 
-  ErrorCode finish() {
+  ErrorCode finish(std::optional<StoredMovie>* saved) {
     lock_.reset();
-    noteSaved(identifyMovie(movie_.file, movieInDataFork, movie_.atom));
+    *saved = identifyMovie(movie_.file, movieInDataFork, movie_.atom);
     return opened_ ? opened_.close() : MovieFileFlush(fork_);
   }
 
@@ -160,10 +161,10 @@ class DataForkSaver {
   TopLevel top_;
 };
 
-ErrorCode saveInDataFork(Movie movie, FileReference file) {
+ErrorCode saveInDataFork(Movie movie, FileReference file, std::optional<StoredMovie>* saved) {
   DataForkSaver saver;
   return inTurn([&] { return saver.prepare(movie, file); }, [&] { return saver.place(); },
-                [&] { return saver.finish(); });
+                [&] { return saver.finish(saved); });
 }
 
 // ---- Resources ---------------------------------------------------------------------------------
@@ -207,7 +208,8 @@ class MovieResources {
   ErrorCode error_;
 };
 
-ErrorCode addAsResource(Movie movie, FileReference file, std::int16_t* id, ConstCountedText name) {
+ErrorCode addAsResource(Movie movie, FileReference file, std::int16_t* id, ConstCountedText name,
+                        std::optional<StoredMovie>* saved) {
   WrittenMovie written;
   if (const ErrorCode error = written.write(movie, file)) return error;
   const MovieResources resources(file);
@@ -217,14 +219,15 @@ ErrorCode addAsResource(Movie movie, FileReference file, std::int16_t* id, Const
     for (chosen = firstMovieId; resources.find(chosen);) ++chosen;
   giveOut(id, chosen);
   AddResourceToCurrentFile(written.atom, movieResourceType, chosen, CountedString(nameOf(name)));
-  const auto saved = identifyMovie(written.file, chosen, written.atom);
+  StoredMovie identity = identifyMovie(written.file, chosen, written.atom);
   const ErrorCode error = inTurn([&] { return LastResourceError(); },
                                  [&] { return resources.writeOut(written.atom.release()); });
-  if (!error) noteSaved(saved);
+  if (!error) *saved = std::move(identity);
   return error;
 }
 
-ErrorCode rewriteResource(Movie movie, FileReference file, std::int16_t id, ConstCountedText name) {
+ErrorCode rewriteResource(Movie movie, FileReference file, std::int16_t id, ConstCountedText name,
+                          std::optional<StoredMovie>* saved) {
   if (!FileRefIsWritable(file)) return permissionError;
   WrittenMovie written;
   if (const ErrorCode error = written.write(movie, file)) return error;
@@ -240,13 +243,25 @@ ErrorCode rewriteResource(Movie movie, FileReference file, std::int16_t id, Cons
   MarkResourceChanged(resource);
   const ErrorCode error =
       inTurn([&] { return LastResourceError(); }, [&] { return resources.writeOut(resource); });
-  if (!error) noteSaved(identifyMovie(written.file, id, written.atom));
+  if (!error) *saved = identifyMovie(written.file, id, written.atom);
   return error;
 }
 
-ErrorCode rewrite(Movie movie, FileReference file, std::int16_t id, ConstCountedText name) {
-  return id == movieInDataFork ? saveInDataFork(movie, file)
-                               : rewriteResource(movie, file, id, name);
+bool goesIntoDataFork(FileReference file, const std::int16_t* id) {
+  return id ? *id == movieInDataFork : FileRefIsDataFork(file);
+}
+
+ErrorCode add(FileReference file, Movie movie, std::int16_t* id, ConstCountedText name,
+              std::optional<StoredMovie>* saved) {
+  if (goesIntoDataFork(file, id)) return saveInDataFork(movie, file, saved);
+  return FileRefIsDataFork(file) ? resourceNotAddedError
+                                 : addAsResource(movie, file, id, name, saved);
+}
+
+ErrorCode rewrite(Movie movie, FileReference file, std::int16_t id, ConstCountedText name,
+                  std::optional<StoredMovie>* saved) {
+  return id == movieInDataFork ? saveInDataFork(movie, file, saved)
+                               : rewriteResource(movie, file, id, name, saved);
 }
 
 bool hasResource(FileReference file, std::int16_t id) {
@@ -289,34 +304,49 @@ std::int16_t placeOfFirstMovie(FileReference file) {
 
 // ---- Operations --------------------------------------------------------------------------------
 
-bool goesIntoDataFork(FileReference file, const std::int16_t* id) {
-  return id ? *id == movieInDataFork : FileRefIsDataFork(file);
+/// The movie goes on from where it is written if it came from there, or else if it `moves`.
+template <typename Write>
+ErrorCode writeAndNote(MovieRecord& movie, bool moves, Write write) {
+  std::optional<StoredMovie> saved;
+  const ErrorCode error = write(&saved);
+  if (saved && moves) movie.stored.reset();
+  if (saved) noteWritten(movie, *saved);
+  return error;
 }
 
-ErrorCode noteSavedAs(MovieRecord& movie, FileReference file, std::int16_t id) {
-  FileSpec spec;
-  if (FileRefToSpec(file, &spec) == noError) movie.stored = savedMovie(spec, id);
-  return MovieClearChanged(movie.self);
+/// While another program writes the file, other threads have their turn, and may dispose of the
+/// movie.
+template <typename Write>
+ErrorCode save(MovieRecord& movie, FileReference file, Write write) {
+  const MovieWatch watch(movie);
+  std::optional<ForkLock> lock;
+  {
+    const WaitScope waits;
+    lock.emplace(file);
+  }
+  if (!watch.alive()) return invalidMovieError;
+  if (lock->error() == fileBusyError) return fileBusyError;
+  const ErrorCode error = writeAndNote(movie, true, write);
+  return error ? error : MovieClearChanged(movie.self);
 }
 
 ErrorCode addResource(MovieRecord& movie, FileReference file, std::int16_t* id,
                       ConstCountedText name) {
   const bool inDataFork = goesIntoDataFork(file, id);
-  std::int16_t place = id ? *id : inDataFork ? movieInDataFork : 0;
-  const ErrorCode error = addMovieTo(file, movie.self, &place, name);
-  giveOut(id, place);
-  if (error) return error;
-  if (inDataFork) return noteSavedAs(movie, file, place);
-  OwnedHandle locator;
-  return inTurn([&] { return FileRefToLocator(file, locator.place()); },
-                [&] { return MovieSetDefaultDataRef(movie.self, locator, fileReferenceType); },
-                [&] { return noteSavedAs(movie, file, place); });
+  return save(movie, file, [&](auto* saved) {
+    std::int16_t place = id ? *id : inDataFork ? movieInDataFork : 0;
+    const ErrorCode error = add(file, movie.self, &place, name, saved);
+    giveOut(id, place);
+    if (error || inDataFork) return error;
+    OwnedHandle locator;
+    return inTurn([&] { return FileRefToLocator(file, locator.place()); },
+                  [&] { return MovieSetDefaultDataRef(movie.self, locator, fileReferenceType); });
+  });
 }
 
 ErrorCode updateResource(MovieRecord& movie, FileReference file, std::int16_t id,
                          ConstCountedText name) {
-  const ErrorCode error = rewrite(movie.self, file, id, name);
-  return error ? error : noteSavedAs(movie, file, id);
+  return save(movie, file, [&](auto* saved) { return rewrite(movie.self, file, id, name, saved); });
 }
 
 ErrorCode removeResource(FileReference file, std::int16_t id) {
@@ -341,13 +371,18 @@ const OperationList savingOperations{operations};
 }  // namespace
 
 ErrorCode addMovieTo(FileReference file, Movie movie, std::int16_t* id, ConstCountedText name) {
-  if (goesIntoDataFork(file, id)) return saveInDataFork(movie, file);
-  return FileRefIsDataFork(file) ? resourceNotAddedError : addAsResource(movie, file, id, name);
+  return writeAndNote(**movie, false,
+                      [&](auto* saved) { return add(file, movie, id, name, saved); });
+}
+
+static ErrorCode rewriteBy(FileReference file, Movie movie, std::int16_t id) {
+  return writeAndNote(**movie, false,
+                      [&](auto* saved) { return rewrite(movie, file, id, nullptr, saved); });
 }
 
 ErrorCode replaceMoviesBy(FileReference file, Movie movie, std::int16_t* id) {
-  const ErrorCode error = hasResource(file, *id) ? rewrite(movie, file, *id, nullptr)
-                                                 : addMovieTo(file, movie, id, nullptr);
+  const ErrorCode error =
+      hasResource(file, *id) ? rewriteBy(file, movie, *id) : addMovieTo(file, movie, id, nullptr);
   return error || FileRefIsDataFork(file) ? error : removeOtherResources(file, *id);
 }
 
@@ -355,6 +390,6 @@ ErrorCode putMovieInto(FileReference file, Movie movie, std::int16_t* place) {
   const std::int16_t present = placeOfFirstMovie(file);
   if (present == 0) return addMovieTo(file, movie, place, nullptr);
   *place = present;
-  return rewrite(movie, file, present, nullptr);
+  return rewriteBy(file, movie, present);
 }
 }  // namespace lumenfold

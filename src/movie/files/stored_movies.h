@@ -1,5 +1,5 @@
-// Which movie a file has in a place. Another program may have saved one there since a movie was
-// read: writing over that would lose what it has changed.
+// Whether a file still has the movie that was read there. Another program may have saved one since:
+// writing over that would lose what it has changed.
 #pragma once
 
 #include "movie/core/records.h"
@@ -7,20 +7,18 @@
 
 namespace lumenfold {
 
-/// The movie that a file has now under an id, or in its data fork.
+/// What a file has under an id, or in its data fork.
 ErrorCode identifyMovie(const FileSpec& file, std::int16_t id, const ByteSource& atom,
                         std::optional<StoredMovie>* out);
+StoredMovie identifyMovie(const FileSpec& file, std::int16_t id, Handle atom);
 
-/// Whether another program has put it where the movie came from. What this program has saved there
-/// may be replaced: of its own movies the last one counts.
-bool isNewsFor(const MovieRecord& movie, const std::optional<StoredMovie>& present);
+/// resourceMapReadOnlyError when it lies where the movie came from, and is another by now.
+ErrorCode testReplacing(const MovieRecord& movie, const StoredMovie& present);
 
-/// The movie that a file has once the atom is written there.
-std::optional<StoredMovie> identifyMovie(const FileSpec& file, std::int16_t id, Handle atom);
-/// This program has written it.
-void noteSaved(const std::optional<StoredMovie>& movie);
+/// After a movie was written to a file that it may have come from: then it goes on from there.
+void noteWritten(MovieRecord& movie, const StoredMovie& written);
 
-/// The last that this program has written there.
-std::optional<StoredMovie> savedMovie(const FileSpec& file, std::int16_t id);
+/// The same when that was a movie made of it.
+void noteWritten(MovieRecord& movie, const MovieRecord& made);
 
 }  // namespace lumenfold

@@ -8,7 +8,9 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
+#include <csignal>
 #include <filesystem>
 #include <mutex>
 
@@ -25,6 +27,7 @@ struct FailurePlan {
 };
 std::mutex failureMutex;
 FailurePlan failurePlan;
+std::atomic<bool> locksAreRefused = false;
 
 /// Every service asks this first. One that takes nothing from the disk works again when a lasting
 /// failure, such as a full disk, has set in.
@@ -33,6 +36,7 @@ bool failsOnRequest(bool takesNothing = false) {
   FailurePlan& plan = failurePlan;
   const bool goesOn = plan.hasFailed && plan.lasting && !takesNothing;
   if (!goesOn && (plan.callsLeft == 0 || --plan.callsLeft > 0)) return false;
+  if (plan.error == killsProgram) ::raise(SIGKILL);
   plan.hasFailed = true;
   errno = plan.error;
   return true;
@@ -94,6 +98,8 @@ bool stopFailingFileCalls() {
   failurePlan = {};
   return hasFailed;
 }
+
+void refuseFileLocks(bool refuses) { locksAreRefused = refuses; }
 
 // ---- Open files --------------------------------------------------------------------------------
 
@@ -173,6 +179,10 @@ bool isDeleted(FileHandle file) {
 /// One byte far behind any file's end. The lock belongs to the open description, which a forked
 /// child inherits: so it must be given back, and closing isn't enough.
 static int lockByte(int file, short type) {
+  if (locksAreRefused) {
+    errno = ENOLCK;
+    return -1;
+  }
   struct flock range = {};
   range.l_type = type;
   range.l_whence = SEEK_SET;
@@ -266,7 +276,8 @@ bool ReplaceFileA(std::string_view replaced, std::string_view replacement) {
   const std::string host = hostPath(replaced), newHost = hostPath(replacement);
   struct stat status, own;
   if (::stat(host.c_str(), &status) != 0 || ::stat(newHost.c_str(), &own) != 0) return false;
-  return (own.st_gid == status.st_gid || ::chown(newHost.c_str(), own.st_uid, status.st_gid) == 0) &&
+  return (own.st_gid == status.st_gid ||
+          ::chown(newHost.c_str(), own.st_uid, status.st_gid) == 0) &&
          ::chmod(newHost.c_str(), status.st_mode & 07777) == 0 &&
          ::rename(newHost.c_str(), host.c_str()) == 0;
 }

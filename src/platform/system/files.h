@@ -118,10 +118,15 @@ std::optional<DiskSpace> GetDiskFreeSpaceA(std::string_view path);
 // ---- For tests ---------------------------------------------------------------------------------
 
 /// The n-th call of this header that touches the disk from now on fails with the error (ENOSPC,
-/// EIO), and when it lasts every later one too. Closing never fails.
+/// EIO), and when it lasts every later one too. Closing never fails. Or the program is killed
+/// there.
 void failFileCall(int n, int error, bool lasting = false);
+inline constexpr int killsProgram = -1;
 
 /// Ends it; answers whether a call has failed.
 bool stopFailingFileCalls();
+
+/// As on file systems that have no locks.
+void refuseFileLocks(bool refuses);
 
 }  // namespace lumenfold::platform

@@ -90,11 +90,21 @@ ErrorCode write(FileReference file, std::int32_t* count, const void* buffer) {
   return transferCount(file, Direction::write, count, const_cast<void*>(buffer));
 }
 
+/// Waits for the disk only if something was written through the fork's opens.
 ErrorCode flush(FileParamBlock* block) {
   const auto open = findOpenFork(block->file);
   if (!open) return fileNotOpenError;
   const TransferScope scope(*open);
-  return open->deferred || platform::FlushFileBuffers(open->file) ? noError : lastFileError();
+  SharedFork& fork = *open->fork;
+  const auto exchangeFlushed = [&](bool isFlushed) {
+    const std::lock_guard lock(fork.mutex);
+    return std::exchange(fork.isFlushed, isFlushed);
+  };
+  if (open->deferred || exchangeFlushed(true) || platform::FlushFileBuffers(open->file))
+    return noError;
+  const ErrorCode error = lastFileError();
+  exchangeFlushed(false);
+  return error;
 }
 
 ErrorCode flushAll(Word, Word) {

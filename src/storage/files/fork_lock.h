@@ -1,5 +1,5 @@
-// Other programs use the same files. Whoever writes into one that was there has locked it first, and
-// then asks whether it is still what he has read:
+// Other programs use the same files. Whoever writes into one that was there has locked it first,
+// and then asks whether it is still what he has read:
 //
 //   const ForkLock lock(file);
 //   if (lock.error()) return lock.error();  // another program's by now, or busy

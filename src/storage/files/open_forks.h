@@ -28,7 +28,8 @@ struct SharedFork {
   /// The convention of the file's resource fork, which decides whether either fork can be written;
   /// found when first needed.
   std::optional<ForkConvention> resourceConvention;
-  int locks = 0;  // ForkLocks
+  bool isFlushed = false;  // nothing was written since
+  int locks = 0;           // ForkLocks
   platform::FileHandle lockedThrough = platform::FileHandle::none;
   std::mutex mutex;
 

@@ -177,6 +177,7 @@ ErrorCode settleTransfer(const PlannedTransfer& plan, std::int64_t moved) {
   SharedFork& fork = *plan.open->fork;
   const std::lock_guard lock(fork.mutex);
   const bool writes = plan.direction == Direction::write;
+  fork.isFlushed &= !writes;
   if (moved > 0) plan.open->position += moved;
   if (writes && moved > 0 && plan.open->position > fork.length())
     fork.setLength(plan.open->position);
@@ -235,6 +236,7 @@ ErrorCode setForkLength(FileReference reference, std::int32_t length) {
   const std::lock_guard lock(fork.mutex);
   if (!platform::SetEndOfFile(open->file, fork.place.range.start + length)) return lastFileError();
   fork.setLength(length);
+  fork.isFlushed = false;
   open->position = std::min<std::int64_t>(open->position, length);
   return noError;
 }

@@ -141,13 +141,18 @@ struct MovedItem {
   std::int64_t item;  // where it is in the new fork
 };
 
-/// Lets the records tell where their items are in the new fork. Unless that fork comes to be, they
-/// go back to the old one.
+/// Lets the map tell the new fork's version, and the records where their items are there. Unless
+/// that fork comes to be, they go back to the old one.
 class NewPlaces {
  public:
-  explicit NewPlaces(std::vector<MovedItem>& moved) : moved_(moved) { exchange(); }
+  NewPlaces(ResourceMap& map, std::vector<MovedItem>& moved) : map_(map), moved_(moved) {
+    ++map_.version;
+    exchange();
+  }
   ~NewPlaces() {
-    if (!kept_) exchange();
+    if (kept_) return;
+    --map_.version;
+    exchange();
   }
   NewPlaces(const NewPlaces&) = delete;
   void keep() { kept_ = true; }
@@ -156,6 +161,7 @@ class NewPlaces {
   void exchange() {
     for (MovedItem& each : moved_) std::swap(each.record->item, each.item);
   }
+  ResourceMap& map_;
   std::vector<MovedItem>& moved_;
   bool kept_ = false;
 };
@@ -209,9 +215,8 @@ ErrorCode updateResourceMap(ResourceMap& map) {
   std::vector<MovedItem> moved;
   if (const ErrorCode error = collectItems(map, fork, &moved)) return error;
 
-  NewPlaces places(moved);
-  ++map.version;
-  if (const ErrorCode error = replaceFork(map.file, fork.finish(map))) return --map.version, error;
+  NewPlaces places(map, moved);
+  if (const ErrorCode error = replaceFork(map.file, fork.finish(map))) return error;
   places.keep();
   map.header = fork.header();
   map.attributes &= ~marksOfChange;

@@ -302,6 +302,30 @@ TEST_F(MovieFiles, AFilmThatWasMovedIsSavedAndADeletedOneIsRefused) {
   }
 }
 
+TEST_F(MovieFiles, AFilmThatWasConvertedInItsOwnPlaceGoesOnThere) {
+  makeDependentMovie(false);
+  FileSpec top = folder.spec("top.mov");
+  const OwnedMovie film = openMovie(top);
+  std::int16_t id = movieInDataFork;
+  ASSERT_EQ(MovieConvertToFile(film, nullptr, &top, 0, 0, 0, &id, createDeletingFirst,
+                               exportAsSelfContainedMovie),
+            0);
+  addVideoTrack(film, {.blue = 9});
+  const auto save = [&](Movie movie) {
+    FileReference file = 0;
+    EXPECT_EQ(MovieFileOpen(&top, &file, FilePermission::readWrite), 0);
+    const ErrorCode error = MovieFileUpdateResource(movie, file, movieInDataFork, nullptr);
+    return MovieFileClose(file), error;
+  };
+  EXPECT_EQ(save(film), 0);
+  const OwnedMovie again = openMovie(top);
+  EXPECT_EQ(sampleAt(MovieGetTrackByIndex(again, MovieGetTrackCount(again)), 0),
+            frameBytes({.blue = 9}, 0));
+  EXPECT_EQ(save(again), 0);
+  addVideoTrack(again);
+  EXPECT_EQ(save(again), 0);
+}
+
 TEST_F(MovieFiles, OfTwoFilmsWhoseCaseDiffersEachShowsItsOwn) {
   const FileSpec other = folder.spec("A.MOV");
   for (const auto& [name, blue] : {std::pair{"1.mov", 1}, {"2.mov", 2}}) {

@@ -355,21 +355,35 @@ TEST_F(Forks, AFileThatWasReplacedIsAnother) {
   CloseFileRef(current);
 }
 
-TEST_F(Forks, WhatAKilledSaveLeftIsClearedAway) {
-  folder.write("a", "data");
-  folder.write("a.#Res", emptyFork());
-  for (const char* name : {"a.#Res~1", "a.#Res~2", "a.#Res~3"}) folder.write(name, "half");
-  const auto another = platform::CreateFileA(
-      folder.path("a.#Res~2"), platform::FileAccess::readWrite, platform::FileCreation::existing);
-  ASSERT_TRUE(platform::lockFile(another, false));  // is writing it
+TEST_F(Forks, WhatAPersonKeepsBesideAFileStays) {
+  for (const char* name : {"a", "a~1", "a~2", "a.#Res~1"}) folder.write(name, emptyFork());
   const FileReference file = openResourceFork("a");
   EXPECT_EQ(replaceFork(file, bytesOf("new")), noError);
-  EXPECT_TRUE(!folder.has("a.#Res~1") && folder.has("a.#Res~2"));
-  platform::CloseHandle(another);
-  folder.write("a.#Res~1", "half");
-  EXPECT_EQ(replaceFork(file, bytesOf("newer")), noError);
-  EXPECT_EQ(folder.count(), 2u);
   CloseFileRef(file);
+  for (const char* name : {"a~1", "a~2", "a.#Res~1"}) EXPECT_EQ(folder.read(name), emptyFork());
+  EXPECT_EQ(folder.count(), 4u);
+}
+
+TEST_F(Forks, AreReplacedOnTheDiskToWhichALinkLeads) {
+  std::string disk = "/dev/shm/lumenfold-XXXXXX";
+  ASSERT_TRUE(mkdtemp(disk.data()));
+  const std::filesystem::path real = disk + "/real";
+  std::ofstream(real) << emptyFork();
+  constexpr gid_t someGroup = 12345;
+  const bool isAdministrator = geteuid() == 0;
+  if (isAdministrator) {
+    ASSERT_EQ(chown(real.c_str(), -1, someGroup), 0);
+  }
+  std::filesystem::create_symlink(real, folder.host("a"));
+  const FileReference file = openResourceFork("a");
+  EXPECT_EQ(replaceFork(file, bytesOf("new")), noError);
+  CloseFileRef(file);
+  EXPECT_TRUE(std::filesystem::is_symlink(folder.host("a")));
+  EXPECT_EQ(folder.read("a"), "new");
+  struct stat status;
+  stat(real.c_str(), &status);
+  EXPECT_TRUE(!isAdministrator || status.st_gid == someGroup);
+  std::filesystem::remove_all(disk);
 }
 
 TEST_F(Forks, GoWithTheirFile) {
