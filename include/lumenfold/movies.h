@@ -85,7 +85,7 @@ inline constexpr Operation<2, 221, bool(Movie)> MovieIsDone;
 /// Stays what it was when the movie gets to its end: MovieIsDone tells.
 inline constexpr Operation<2, 44, FixedPoint(Movie)> MovieGetRate;
 /// From one speed to another, the sound gets up to 0.3 seconds out of step until it starts anew:
-/// set 0 in between.
+/// set 0 in between. Backward, packed sound such as IMA plays forward, half a second at a time.
 inline constexpr Operation<2, 45, void(Movie, FixedPoint)> MovieSetRate;
 inline constexpr Operation<2, 358, FixedPoint(Movie)> MovieGetEffectiveRate;
 inline constexpr Operation<2, 243, FixedPoint(Movie)> MovieGetPreferredRate;
@@ -130,7 +130,7 @@ inline constexpr Operation<2, 359, void(Movie, TimeBase master, const ScaledTime
 inline constexpr Operation<2, 360,
                            ErrorCode(Movie, ComponentReference clock, const ScaledTime* zero)>
     MovieSetMasterClock;
-/// The clock of the first media that has one, else the default clock.
+/// Of the first media that has one, else the default. Called 60 ms before a start, all is heard.
 inline constexpr Operation<2, 617, void(Movie, Word unused)> MovieChooseMasterClock;
 
 inline constexpr Operation<2, 55, void(Movie, TimeValue* time, TimeValue* duration)>

@@ -191,7 +191,7 @@ void PlayList::describe(SoundRun& run, PlayPosition from) {
 /// play before the next look at this.
 std::int64_t PlayList::keepTime(SoundHeader& header, std::int64_t packets,
                                 std::int32_t framesPerPacket) {
-  constexpr double mostBehind = 0.001;
+  constexpr double mostBehind = 0.0005;
   const std::uint32_t multiplier = fixedOne << (middleC - header.baseNote) / octave;
   const double exactStep = double{1} * header.sampleRate * multiplier / std::max(mixedRate_, 1u);
   double step = rateStep(header.sampleRate, multiplier, mixedRate_);

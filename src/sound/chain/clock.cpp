@@ -89,7 +89,7 @@ class SoundTime {
     history_.back() = std::exchange(periodIsExact_, false) ? 0 : expected_ - (real - periodStart_);
     std::int64_t gained = 0;
     for (const std::int64_t difference : history_) gained += difference;
-    correction_ += (gained + historyLength / 2) / historyLength - applied_;
+    correction_ += std::llround(static_cast<double>(gained) / historyLength) - applied_;
     applied_ = 0;
     periodStart_ = real;
     expected_ = 0;
