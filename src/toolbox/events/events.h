@@ -13,8 +13,11 @@ void stopEventManager();
 
 /// What PumpOneMessage does, or the same past characters, which stay where they are.
 bool pumpMessage(bool withCharacters);
-/// Characters come as messages, while their keys may still wait as events. These count them.
-inline struct { std::uint64_t typed = 1, dispatched = 1; } characters;
+/// Characters come as messages, while their keys may still wait as events.
+struct CharacterCount {
+  std::uint64_t typed = 1, dispatched = 1;
+};
+inline CharacterCount characters;
 /// Those that haven't been yet, up to that number. False when there are none.
 bool dispatchCharacters(std::uint64_t upTo);
 

@@ -104,14 +104,19 @@ RGBTriple color;
 
 class Order : public testing::Test {
  protected:
+  /// Without a frame, polling pumps nothing.
+  static void SetUpTestSuite() {
+    const ApplicationFrameRecord record{};
+    ASSERT_EQ(CreateApplicationFrame(&record), 1);
+  }
+  static void TearDownTestSuite() { DestroyApplicationFrame(); }
+
   Order() {
     for (const TestWindow* each : {&other, &document})
       SetClientWindowProcedure(*each, documentProcedure);
-    CreateApplicationFrame(nullptr);
     user.events();
     heard.clear();
   }
-  ~Order() override { DestroyApplicationFrame(); }
 
   CompiledResources file{resources};
   DesktopUser user;
@@ -170,6 +175,36 @@ TEST_F(Order, KeysAndClicksArriveOnceWhateverLiesOverADocument) {
     EXPECT_EQ(heard, "a^O||>n/e*u");
     EXPECT_NE(typed.find(cover.typed), std::string::npos) << typed;
   }
+}
+
+/// Return goes on to the next entry, whose text is typed into the same field.
+TEST_F(Order, WhatIsTypedWhileTheProgramIsBusyWaitsForWhatCameBefore) {
+  const Rectangle place{100, 10, 120, 110};
+  const ControlHandle text =
+      ControlCreate(document, &place, nullptr, true, 0, 0, 1, controlDefinition::editText, 0);
+  for (const bool polls : {false, true}) {
+    SCOPED_TRACE(polls);
+    std::vector<std::string> entries;
+    const auto finishEntry = [&] {
+      CountedString typed;
+      DialogGetItemText(text, typed);
+      entries.emplace_back(typed.view());
+      DialogSetItemText(text, CountedString());
+    };
+    kCtrlFocus(ControlGetComponent(text));
+    user.type("a").key(VK_TAB).wait(1000);
+    user.handleEvents([&](const ToolboxEvent& event) {
+      if (event.what != keyDownEvent) return;
+      if (event.message == VK_RETURN) finishEntry();
+      if (event.message != keyWord::tab) return;
+      desktop::typeText("b\ncd\ne");
+      for (int turn = 0; turn < 30; ++turn)
+        polls ? void(EventCheckUserCancel(nullptr)) : sleepOnClock(10);
+    });
+    finishEntry();
+    EXPECT_EQ(entries, (std::vector<std::string>{"ab", "cd", "e"}));
+  }
+  ControlDispose(text);
 }
 
 }  // namespace lumenfold
