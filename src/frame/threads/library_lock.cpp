@@ -8,9 +8,15 @@ thread_local constinit ThreadLockState threadLock = {};
 
 static const bool platformSleepsInWaitScopes = platform::runSleepsThrough(sleepInWaitScope);
 
-bool findOutInterruptLevel() {
-  threadLock.interruptGeneration = interruptThreadGeneration;  // before the look at the table
-  return threadLock.interruptLevel = isInterruptThread();
+void enterLibraryLockAnew() {
+  ThreadLockState& own = threadLock;
+  own.interruptGeneration = interruptThreadGeneration;  // before the look at the table
+  own.interruptLevel = isInterruptThread();
+  if (own.interruptLevel) return;
+  resumeLibraryLock();  // a call in a suspension ends it
+  if (!own.owner) libraryMutex.lock();
+  own.owner = true;
+  ++own.depth;
 }
 
 void keepLibraryLock() {
@@ -25,6 +31,7 @@ void stopKeepingLibraryLock() {
 void suspendLibraryLock() {
   if (!threadLock.owner || threadLock.keeps > 0) return;
   ProcessSettingScope::giveBack();
+  threadLock.interruptGeneration = 0;
   threadLock.owner = false;
   libraryMutex.unlock();
 }

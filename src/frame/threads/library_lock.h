@@ -18,9 +18,9 @@ struct ThreadLockState {
   int heapDepth;
   int keeps;  // above 0: between its calls the thread has the lock too
   int interruptScopes;
-  bool owner;           // holds the mutex now
-  bool interruptLevel;  // as of the generation below
-  std::uint32_t interruptGeneration;
+  bool owner;                         // holds the mutex now
+  bool interruptLevel;                // as of the generation below
+  std::uint32_t interruptGeneration;  // 0 when the next call is to look anew
 };
 extern thread_local constinit ThreadLockState threadLock;
 
@@ -28,25 +28,22 @@ extern thread_local constinit ThreadLockState threadLock;
 inline constinit QuickMutex libraryMutex;
 inline constinit QuickMutex heapMutex;
 
-bool findOutInterruptLevel();
-
 /// Give the lock up and take it back around work of the caller's own; the depth is kept, and the
 /// others have their own process settings meanwhile. Nothing for a thread that keeps the lock.
 void suspendLibraryLock();
 void resumeLibraryLock();
 
+/// For a thread that may have come to interrupt level or left it, or that has suspended itself.
+void enterLibraryLockAnew();
+
 inline void enterLibraryLock() {
   ThreadLockState& own = threadLock;
   if (!own.owner) {
-    const bool known =
-        own.interruptGeneration == interruptThreadGeneration.load(std::memory_order_relaxed);
-    if (known ? own.interruptLevel : findOutInterruptLevel()) return;
-    if (own.depth == 0) {
-      libraryMutex.lock();
-      own.owner = true;
-    } else {
-      resumeLibraryLock();  // a call in a suspension, which ends with it
-    }
+    if (own.interruptGeneration != interruptThreadGeneration.load(std::memory_order_relaxed))
+      return enterLibraryLockAnew();
+    if (own.interruptLevel) return;
+    libraryMutex.lock();
+    own.owner = true;
   }
   ++own.depth;
 }
@@ -69,7 +66,7 @@ class InterruptLevelScope {
  private:
   static void change(int by) {
     threadLock.interruptScopes += by;
-    threadLock.interruptGeneration = 0;  // its next call finds out anew
+    threadLock.interruptGeneration = 0;
   }
 };
 
