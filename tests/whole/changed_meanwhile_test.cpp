@@ -299,6 +299,16 @@ TEST_F(ChangedMeanwhile, AreNotKeptByAChildThatWasForkedDuringASave) {
   EXPECT_TRUE(open(filmInDataFork)->has('b'));
 }
 
+TEST_F(ChangedMeanwhile, OpenWhileSamplesWaitHere) {
+  begin(1);
+  const OwnedMovie movie = openMovie(FileSpec(names[filmInDataFork]));
+  addTrack(movie, videoMediaType, 600, 8, 6, [&](Media media) {
+    addSamples(media, describeVideo({}), frameBytes({}, 0), 60);
+    OtherProgram("LetsItHappen", *folder).finish();
+    EXPECT_TRUE(open(filmInDataFork)->has('b'));
+  });
+}
+
 TEST(OtherProgram, DISABLED_IsKilled) {
   const MovieClientScope client;
   platform::failFileCall(beginOther(), platform::killsProgram);

@@ -49,6 +49,26 @@ void addResources(int who) {
     }
 }
 
+/// Each is written at once, some longer than they were, and the rest of the file stays as it is.
+void writeResources(int who) {
+  const CountedString name(sharedPath("file"));
+  for (int change = 0; change < changes; ++change)
+    for (ErrorCode error = resourceMapReadOnlyError; error;) {
+      const ResourceFileRef file = OpenResourceFileByName(name);
+      const Handle resource =
+          LoadResourceByIdInCurrentFile("WRIT"_4cc, static_cast<std::int16_t>(who * 1000 + change));
+      ASSERT_TRUE(resource);
+      ResizeHandle(resource, 3 + change % 3);
+      std::memcpy(*resource, "new", 3);
+      MarkResourceChanged(resource);
+      WriteChangedResource(resource);
+      error = LastResourceError();
+      SetResourceFileAttributes(file, resourceFileReadOnly);
+      CloseResourceFile(file);
+      ASSERT_TRUE(error == noError || error == resourceMapReadOnlyError) << error;
+    }
+}
+
 void addTrackToMovie(std::uint8_t who) {
   const MovieClientScope client;
   const FileSpec spec(sharedPath("a.mov"));
@@ -90,6 +110,7 @@ TEST(OtherProgram, DISABLED_Changes) {
   platform::setPreferencesFolder(OtherProgram::folder().string());
   setPreferences(1);
   addResources(1);
+  writeResources(1);
 }
 TEST(OtherProgram, DISABLED_AddsATrack) { addTrackToMovie(1); }
 
@@ -98,12 +119,27 @@ TEST(OtherProgram, DISABLED_AddsATrack) { addTrackToMovie(1); }
 TEST(TwoPrograms, ChangeResourcesAndPreferencesAtOnce) {
   const TemporaryFolder folder;
   platform::setPreferencesFolder(folder.host("").string());
-  CreateResourceFileByName(CountedString(folder.path("file")));
+  const CountedString name(folder.path("file"));
+  CreateResourceFileByName(name);
+  const auto forEachChange = [](auto use) {
+    for (int who = 0; who < 2; ++who)
+      for (int change = 0; change < changes; ++change)
+        use(static_cast<std::int16_t>(who * 1000 + change));
+  };
+  const ResourceFileRef made = OpenResourceFileByName(name);
+  forEachChange([](std::int16_t id) {
+    AddResourceToCurrentFile(newHandle("old"), "WRIT"_4cc, id, CountedString());
+  });
+  CloseResourceFile(made);
   OtherProgram other("Changes", folder);
   setPreferences(0);
+  writeResources(0);
   addResources(0);
   other.finish();
-  const ResourceFileRef file = OpenResourceFileByName(CountedString(folder.path("file")));
+  const ResourceFileRef file = OpenResourceFileByName(name);
+  forEachChange([](std::int16_t id) {
+    EXPECT_EQ(contentsOf(LoadResourceByIdInCurrentFile("WRIT"_4cc, id)).substr(0, 3), "new") << id;
+  });
   EXPECT_EQ(CountResourcesOfTypeInCurrentFile("TEST"_4cc), 2 * changes);
   CloseResourceFile(file);
   for (int who = 0; who < 2; ++who)

@@ -37,21 +37,22 @@ class NewFile {
              "-" + std::to_string(number);
     };
     int number = 1;
-    for (; path_.empty(); ++number) {
+    for (;; ++number) {
       std::string path = numbered(number);
       platform::deleteUnlocked(path);
       file_ = platform::CreateFileA(path, FileAccess::readWrite, FileCreation::createNew);
       if (file_ == FileHandle::none && lastFileError() != fileExistsError) return false;
       if (file_ == FileHandle::none) continue;
+      path_ = std::move(path);
       // Another program may have taken it for a killed one's before it was locked.
       if (platform::lockFile(file_, FileAccess::readWrite) != platform::FileLocking::busy &&
-          platform::leadsTo(path, file_))
-        path_ = std::move(path);
-      else
-        platform::CloseHandle(file_);
+          platform::leadsTo(path_, file_))
+        break;
+      platform::CloseHandle(std::exchange(file_, FileHandle::none));
+      path_.clear();
     }
     platform::restrictToOwner(path_);  // until it gets the rights of the file that it replaces
-    while (platform::deleteUnlocked(numbered(number++))) {
+    while (platform::deleteUnlocked(numbered(++number))) {
     }
     return true;
   }
