@@ -85,6 +85,7 @@ struct IndexPairs {
 
   enum class Row : std::uint8_t { unknown, keeps, changes };
   std::array<Row, 256> rows{};  // what an index of the source does to those under it
+  int unknownRows = 256;
   std::array<std::array<std::uint8_t, 256>, 256> results;
 };
 
@@ -107,6 +108,7 @@ void IndexOperator::workOut(std::uint8_t index) {
   combineColors(results.data(), under.data(), results.size());
   std::ranges::copy(results, pairs_->results[index].begin());
   pairs_->rows[index] = results == under ? IndexPairs::Row::keeps : IndexPairs::Row::changes;
+  --pairs_->unknownRows;
 }
 
 void IndexOperator::combineIndices(std::uint32_t* words, const std::uint32_t* under,
@@ -117,19 +119,25 @@ void IndexOperator::combineIndices(std::uint32_t* words, const std::uint32_t* un
   const auto resultOf = [&pairs](std::uint32_t source, std::uint32_t index) {
     return std::uint32_t{pairs.results[source & 0xFF][index & 0xFF]};
   };
+  const auto keepsAll = [&pairs](std::uint32_t source) {
+    return pairs.rows[source & 0xFF] == Row::keeps &&
+           pairs.rows[source >> 8 & 0xFF] == Row::keeps &&
+           pairs.rows[source >> 16 & 0xFF] == Row::keeps && pairs.rows[source >> 24] == Row::keeps;
+  };
   std::uint32_t last = ~words[0];
-  bool keeps = false;
+  bool keeps = false;  // a ground that leaves what is under it
   for (std::size_t i = 0; i < count; ++i) {
     const std::uint32_t s = words[i], d = under[i];
-    if (s != last) {
-      last = s;
-      keeps = true;
-      for (int shift = 0; shift < 32; shift += 8) {
-        const auto index = static_cast<std::uint8_t>(s >> shift);
-        if (pairs.rows[index] == Row::unknown) workOut(index);
-        keeps &= pairs.rows[index] == Row::keeps;
-      }
+    if (s == last) {
+      keeps = keeps || keepsAll(s);
+    } else {
+      keeps = false;
+      for (int shift = 0; shift < 32 && pairs.unknownRows > 0; shift += 8)
+        if (const auto index = static_cast<std::uint8_t>(s >> shift);
+            pairs.rows[index] == Row::unknown)
+          workOut(index);
     }
+    last = s;
     words[i] = keeps ? d
                      : resultOf(s, d) | resultOf(s >> 8, d >> 8) << 8 |
                            resultOf(s >> 16, d >> 16) << 16 | resultOf(s >> 24, d >> 24) << 24;

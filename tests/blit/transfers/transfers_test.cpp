@@ -419,7 +419,7 @@ TEST(Transfers, MovePixelsBetweenWorldsInOneMemory) {
 TEST(Transfers, EndWhereTheSourceHasNoMorePixels) {
   std::mt19937 random(8);
   constexpr Rectangle bounds{0, 0, 40, 60}, there{10, 20, 20, 37}, over{5, 14, 24, 41},
-      same{8, 9, 27, 36}, doubled{1, 2, 39, 56}, beyondBoth{-10, 2, 66, 110}, beside{5, 37, 20, 50};
+      same{8, 9, 27, 36}, doubled{1, 2, 39, 56}, beyondBoth{-9, 3, 67, 111}, beside{5, 37, 20, 50};
   for (const FormatCase& format : formats) {
     if (format.format == pixelFormat::big565) continue;
     const World source(format.format, there), world(format.format, bounds);
