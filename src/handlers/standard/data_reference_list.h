@@ -43,6 +43,9 @@ class DataReferenceList {
   /// From 1; null for a bad index.
   DataReferenceEntry* at(std::int32_t index);
   ErrorCode add(OwnedHandle reference, FourCharacterCode type, std::uint32_t flags);
+  void forgetRoom() {
+    for (DataReferenceEntry& entry : entries_) entry.roomForSure = 0;
+  }
 
   /// The 'dinf' atom. The movie, which may be null, knows which file it came from.
   ErrorCode read(AtomReaderCursor*, Movie);

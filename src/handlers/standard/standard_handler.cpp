@@ -148,6 +148,7 @@ std::int32_t StandardHandler::readInformationWithEntries(AtomReaderCursor* curso
 
 std::int32_t StandardHandler::writeInformation(AtomWriter* writer) {
   if (!references_) return noDataReferenceListError;
+  references_->forgetRoom();  // the movie that is being written may take it
   if (const ErrorCode error = WriteHandlerAtom(writer, &dataHandlerDescription_, dataHandlerName_))
     return error;
   if (const std::int32_t error = references_->write(writer)) return error;

@@ -57,6 +57,13 @@ class MovieFiles : public testing::Test {
     return file;
   }
 
+  static void fillAllButAMegabyte(FileReference file) {
+    std::int32_t count = 4;
+    ASSERT_EQ(MovieFileAppendMediaData(file, &count, "data", nullptr), noError);
+    ASSERT_EQ(MovieFileFlush(file), noError);
+    ASSERT_EQ(SetFileLength(file, 0x7FFFFFFF - 1'000'000), noError);
+  }
+
   /// "top.mov" has two tracks whose samples lie in "a.mov", and maybe one with samples of its own.
   void makeDependentMovie(bool withOwnSamples) {
     FileMovie data(spec), top(folder.spec("top.mov"));
@@ -439,10 +446,7 @@ TEST_F(MovieFiles, AForkEndsAtTwoGigabytes) {
 
 TEST_F(MovieFiles, ARecordingIsFullWhileItsMovieStillFits) {
   FileMovie movie(spec);
-  std::int32_t count = 4;
-  ASSERT_EQ(MovieFileAppendMediaData(movie.file(), &count, "data", nullptr), noError);
-  ASSERT_EQ(MovieFileFlush(movie.file()), noError);
-  ASSERT_EQ(SetFileLength(movie.file(), 0x7FFFFFFF - 1'000'000), noError);
+  fillAllButAMegabyte(movie.file());
 
   // Small samples of all sizes have the longest tables.
   constexpr TestVideo video = {};
@@ -466,6 +470,28 @@ TEST_F(MovieFiles, ARecordingIsFullWhileItsMovieStillFits) {
   ASSERT_TRUE(opened);
   EXPECT_EQ(MediaGetSampleCount(TrackGetMedia(MovieGetTrackByIndex(opened, 1))), recorded);
   EXPECT_EQ(sampleAt(MovieGetTrackByIndex(opened, 1), TrackGetDuration(track) - 1).front(), 'x');
+}
+
+TEST_F(MovieFiles, ARecordingThatIsSavedNowAndThenLosesNothingWhenItsFileIsFull) {
+  const TestHandle description(bytesOfValue(describeVideo({}))), data(std::string(32, 'x'));
+  for (const int interval : {64, 98, 132}) {
+    SCOPED_TRACE(interval);
+    FileMovie movie(spec);
+    fillAllButAMegabyte(movie.file());
+    const auto save = [&] {
+      return MovieFileUpdateResource(movie, movie.file(), movieInDataFork, nullptr);
+    };
+    int recorded = 0;
+    addTrack(movie, videoMediaType, 600, 8, 6, [&](Media media) {
+      while (MediaAddSample(media, data, 0, 8 + recorded % 24, 1 + recorded % 2, description, 1, 0,
+                            nullptr) == noError)
+        if (++recorded % interval == 0) {
+          ASSERT_EQ(save(), noError);
+        }
+      EXPECT_GT(recorded, 10 * interval);
+      EXPECT_EQ(save(), noError);
+    });
+  }
 }
 
 TEST_F(MovieFiles, AMovieThatMovedWithItsDataOpensWithoutAQuestion) {
