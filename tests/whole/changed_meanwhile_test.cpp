@@ -248,11 +248,14 @@ TEST_F(ChangedMeanwhile, AreSavedOrRefused) {
       OtherProgram("LetsItHappen", *folder).finish();
       for (const Kind kind : kinds)
         EXPECT_EQ(documents[kind]->save('a'), event.answers[kind]) << names[kind];
-      documents.clear();
       platform::refuseFileLocks(false);
       if (event.staysOpen) continue;  // under another name by now
       for (const Kind kind : kinds) {
-        EXPECT_TRUE(open(kind)->has(event.answers[kind] ? event.leaves : 'a')) << names[kind];
+        const bool isRefused = event.answers[kind];
+        EXPECT_TRUE(open(kind)->has(isRefused ? event.leaves : 'a')) << names[kind];
+        if (!isRefused) continue;
+        EXPECT_EQ(open(kind)->save('b'), noError) << names[kind];
+        EXPECT_EQ(documents[kind]->save('a'), no) << names[kind];  // still
       }
     }
 }
