@@ -499,6 +499,34 @@ TEST(ClientWindows, AreAttachedByCountAndKeepTheirMessages) {
   EXPECT_FALSE(IsWindow(native));
 }
 
+TEST(ClientWindows, KeepControlsWholeThatATextHasReachedInto) {
+  using namespace platform;
+  DesktopUser user;
+  for (const std::uint32_t style : {0u, +WS_CLIPCHILDREN}) {
+    const HWND native =
+        CreateWindowExA(0, paperClass(), "Mine", WS_OVERLAPPEDWINDOW | WS_VISIBLE | style, 100, 50,
+                        200, 120, nullptr, nullptr, nullptr, nullptr);
+    ToolboxWindow* const window = AttachPortToNativeWindow(native, nullptr, attachAsClientWindow);
+    const auto add = [&](std::int16_t top, int definition) {
+      const lumenfold::Rectangle place{top, 10, static_cast<std::int16_t>(top + 18), 100};
+      return ControlCreate(window, &place, CountedString("Words"), true, 0, 0, 0,
+                           static_cast<std::int16_t>(definition), 0);
+    };
+    add(20, controlDefinition::checkBox);
+    const ControlHandle text = add(45, controlDefinition::staticText);
+    user.events();
+    const auto before = desktop::picture().pixels;
+    for (const char* next : {"Words that need three lines and reach into the check box", "Words"}) {
+      kCtrlSetText(ControlGetComponent(text), CountedString(next));
+      user.events();
+      EXPECT_EQ(desktop::picture().pixels == before, next == std::string("Words")) << style;
+    }
+    ControlDisposeAll(window);
+    DetachPortFromNativeWindow(window);
+    DestroyWindow(native);
+  }
+}
+
 TEST(ClientWindows, ShowControlsThoughTheyClipTheirChildrenOnEveryWayToTheScreen) {
   using namespace platform;
   for (const std::int32_t flags : {0, +startWithoutDirectScreenAccess}) {

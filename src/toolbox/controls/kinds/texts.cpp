@@ -92,11 +92,34 @@ class StaticText : public ControlKind {
   /// Only where the parent spares its children, nobody else erases the rest.
   void erase(HWND window, HDC context, bool withRest) const {
     RECT area = clientAreaOf(window);
-    if (!withRest || !(GetWindowLongA(GetParent(window), GWL_STYLE) & WS_CLIPCHILDREN)) {
+    if (withRest && parentSparesChildren(window)) {
+      spareNeighbours(window, context);
+    } else {
       area.top = overhang_.v;
       area.left = overhang_.h;
     }
     eraseChild(window, context, area);
+  }
+  static bool parentSparesChildren(HWND window) {
+    return GetWindowLongA(GetParent(window), GWL_STYLE) & WS_CLIPCHILDREN;
+  }
+  template <typename Work>
+  static void forEachNeighbour(HWND window, Work work) {
+    const Rectangle frame = frameOnScreen(window);
+    for (HWND each = GetWindow(GetParent(window), GW_CHILD); each;
+         each = GetWindow(each, GW_HWNDNEXT))
+      if (each != window && IsWindowVisible(each) && meet(frameOnScreen(each), frame)) work(each);
+  }
+  /// They don't hear of what is erased there.
+  static void spareNeighbours(HWND window, HDC context) {
+    const Rectangle frame = frameOnScreen(window);
+    const HRGN others = CreateRectRgn(0, 0, 0, 0);
+    forEachNeighbour(window, [&](HWND each) {
+      findWhatIsHiddenBy(each, others);
+      OffsetRgn(others, -frame.left, -frame.top);
+      ExtSelectClipRgn(context, others, RGN_DIFF);
+    });
+    DeleteObject(others);
   }
   /// An update has begun without the letters that stick out (clearTextsThatStickOut).
   void clearFor(HWND window, const char* next) const {
@@ -110,7 +133,10 @@ class StaticText : public ControlKind {
   static void uncoverParent(HWND window) {
     constexpr int endsOfLetters = 2;  // some begin before their line, or end behind it
     const RECT covered = toNative(inset(nativeChildBounds(window), -endsOfLetters, 0));
-    if (IsWindowVisible(window)) InvalidateRect(GetParent(window), &covered, true);
+    if (!IsWindowVisible(window)) return;
+    InvalidateRect(GetParent(window), &covered, true);
+    if (parentSparesChildren(window))
+      forEachNeighbour(window, [](HWND each) { InvalidateRect(each, nullptr, true); });
   }
 
   /// Another text keeps the room of the one before: each change of the frame has the parent drawn.
