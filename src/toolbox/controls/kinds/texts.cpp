@@ -91,14 +91,11 @@ class StaticText : public ControlKind {
   }
   /// Only where the parent spares its children, nobody else erases the rest.
   void erase(HWND window, HDC context, bool withRest) const {
-    RECT area = clientAreaOf(window);
-    if (withRest && parentSparesChildren(window)) {
-      spareNeighbours(window, context);
-    } else {
-      area.top = overhang_.v;
-      area.left = overhang_.h;
-    }
-    eraseChild(window, context, area);
+    const RECT all = clientAreaOf(window);
+    eraseChild(window, context, {overhang_.h, overhang_.v, all.right, all.bottom});
+    if (!withRest || overhang_ == PointVH{} || !parentSparesChildren(window)) return;
+    spareNeighbours(window, context);
+    eraseChild(window, context, all);
   }
   static bool parentSparesChildren(HWND window) {
     return GetWindowLongA(GetParent(window), GWL_STYLE) & WS_CLIPCHILDREN;
