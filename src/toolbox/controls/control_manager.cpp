@@ -309,24 +309,42 @@ platform::HWND windowOfControl(ControlHandle control) {
   return window;
 }
 
-void clearTextsThatStickOut(ToolboxWindow* window) {
-  using namespace platform;
+static void addRectangle(const Rectangle& area, ScanRegion** region) {
+  const WorkRegion added;
+  if (!added) return;
+  SetRegionToRect(added, &area);
+  UnionRegions(region, added, region);
+}
+
+template <typename Work>
+static void forEachTextThatSticksOut(const ToolboxWindow* window, Work work) {
   for (const ControlHandle each : controlsOf(window)) {
     if (!((*each)->kindFlags & kCtrlFlagNativeDraw)) continue;
-    const HWND text = windowOfControl(each), parent = GetParent(text);
-    if (!(GetWindowLongA(text, GWL_EXSTYLE) & WS_EX_TRANSPARENT) || !IsWindowVisible(text))
-      continue;
-    const Rectangle covered = frameOnScreen(text);
-    const WorkRegion added;
-    if (!added || !RectIntersectsRegion(&covered, window->updateRegion)) continue;
-    SetRegionToRect(added, &covered);
-    UnionRegions(window->updateRegion, added, window->updateRegion);
+    const platform::HWND text = windowOfControl(each);
+    const bool sticksOut =
+        platform::GetWindowLongA(text, platform::GWL_EXSTYLE) & platform::WS_EX_TRANSPARENT;
+    if (sticksOut && platform::IsWindowVisible(text)) work(text, frameOnScreen(text));
+  }
+}
+
+void clearTextsThatStickOut(ToolboxWindow* window) {
+  using namespace platform;
+  forEachTextThatSticksOut(window, [window](HWND text, const Rectangle& covered) {
+    const HWND parent = GetParent(text);
+    if (!RectIntersectsRegion(&covered, window->updateRegion)) return;
+    addRectangle(covered, window->updateRegion);
     const RECT onParent = toNative(nativeChildBounds(text));
     InvalidateRect(parent, &onParent, true);
     InvalidateRect(text, nullptr, true);
     for (const HWND erased : {parent, text}) GetUpdateRect(erased, nullptr, true);
     ValidateRect(parent, &onParent);
-  }
+  });
+}
+
+void addTextsThatStickOut(const ToolboxWindow* window, ScanRegion** region) {
+  forEachTextThatSticksOut(window, [region](platform::HWND, const Rectangle& covered) {
+    addRectangle(covered, region);
+  });
 }
 
 void drawUserItemsSoon(const ToolboxWindow* window, const Rectangle& area) {

@@ -21,6 +21,8 @@ platform::HWND windowOfControl(ControlHandle control);
 /// An update begins. The letters that lie on what is to be drawn go first, and come back behind it:
 /// the client may change them meanwhile. All that they cover is drawn.
 void clearTextsThatStickOut(ToolboxWindow* window);
+/// Adds all that they cover to a global region.
+void addTextsThatStickOut(const ToolboxWindow* window, ScanRegion** region);
 /// The client has drawn an area of its window anew, and user items lie on top of that.
 void drawUserItemsSoon(const ToolboxWindow* window, const Rectangle& area);
 

@@ -125,14 +125,19 @@ void takeNativeUpdateRegion(ToolboxWindow* window) {
   addNativeUpdateRegion(window, window->updateRegion);
 }
 
+/// Letters that lie on what the client draws move along, and are missing in their place.
 void notePixelsMoved(DrawingPort* port, ScanRegion** area, std::int16_t dh, std::int16_t dv) {
   ToolboxWindow* const window = listedWindow(port);
-  const WorkRegion stale;
-  if (!window || !stale) return;
+  const WorkRegion stale, letters;
+  if (!window || !stale || !letters) return;
+  addTextsThatStickOut(window, letters);
+  convert(letters, window, -1);
   CopyRegion(window->updateRegion, stale);
   addNativeUpdateRegion(window, stale);
   convert(stale, window, -1);
+  UnionRegions(stale, letters, stale);
   OffsetRegion(stale, dh, dv);
+  UnionRegions(stale, letters, stale);
   IntersectRegions(stale, area, stale);
   change(window, stale, UnionRegions);
 }

@@ -495,6 +495,29 @@ TEST_F(Controls, StaticTextThatSticksOutLiesOnWhatTheClientDraws) {
   }
 }
 
+TEST_F(Controls, StaticTextThatSticksOutStaysWhenTheClientsDrawingScrolls) {
+  const TestWindow document({60, 520, 200, 700});
+  constexpr Rectangle textPlace{60, 30, 76, 80};
+  ControlCreate(document, &textPlace, CountedString("Lines in lines"), true, 0, 0, 0,
+                ids::staticText, 0);
+  const auto shown = [&] {
+    user.handleEvents([&](const ToolboxEvent& event) {
+      if (event.what != updateEvent || event.window() != document) return;
+      WindowBeginUpdate(document);
+      document.paint({0, 0, 0xFFFF});
+      WindowEndUpdate(document);
+    });
+    return desktop::picture().pixels;
+  };
+  const auto before = shown();
+  SetCurrentPort(document);
+  for (const std::int16_t dv : {-30, 10}) {
+    ScrollRectangle(&document->portRect, 5, dv, nullptr);
+    EXPECT_TRUE(shown() == before) << dv;
+  }
+  ControlDisposeAll(document);
+}
+
 TEST_F(Controls, UserItemsDrawAndMayBeDisposedOfByTheirFilter) {
   const ControlHandle item = sheet.add(ids::userItem, place);
   dispatchMessages();
