@@ -144,10 +144,12 @@ ErrorCode redrawRegion(MovieRecord& movie, ScanRegion** given) {
   return noError;
 }
 
-/// What is erased for one movie may be another's by now, which has had its turn already.
+/// What is erased for one movie may be another's by now, which has had its turn already. One that
+/// lies behind it would cover it, and stays as it is.
 void letOthersRedraw(const MovieRecord& movie, ScanRegion** erased) {
   for (const MovieTableEntry& entry : std::vector(movieGlobals()->movies))
-    if (MovieRecord& other = **entry.movie; &other != &movie && other.port == movie.port)
+    if (MovieRecord& other = **entry.movie; &other != &movie && other.port == movie.port &&
+                                            !meet(other.display.visible, movie.display.visible))
       redrawRegion(other, erased);
 }
 

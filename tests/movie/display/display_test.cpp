@@ -367,6 +367,21 @@ TEST_F(Display, WhatOneMovieErasesAnotherDrawsAgain) {
   }
 }
 
+TEST_F(Display, AMovieThatMovesOverAnotherStaysInFront) {
+  for (const bool isOlder : {false, true}) {
+    const MemoryMovie older(newMovieActive), younger(newMovieActive);
+    const Movie front = isOlder ? older : younger, behind = isOlder ? younger : older;
+    addVideoTrack(behind, {.frames = 1, .width = 12, .height = 12});
+    addVideoTrack(front, {.frames = 1, .width = 3, .blue = 255});
+    TaskMovies(behind, 0);
+    TaskMovies(front, 0);
+    constexpr Rectangle place{0, 5, 6, 8};
+    MovieSetBox(front, &place);
+    for (int turn = 0; turn < 3; ++turn) TaskMovies(nullptr, 0);
+    EXPECT_EQ(line(), ".....bbb....") << isOlder;
+  }
+}
+
 TEST_F(Display, ATurnedTrackUnderABlendedOneErasesNothingAroundIt) {
   use(&screen);
   const MemoryMovie video(newMovieActive);
