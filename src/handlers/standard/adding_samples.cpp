@@ -371,9 +371,12 @@ std::int32_t StandardHandler::addSampleReference(std::int32_t offset, std::int32
 
 /// Samples without their movie would be lost, so some room is left for that. It is measured only
 /// now and then: by the next time no media has used it up, nor have the tables.
-std::int32_t StandardHandler::takeRoom(DataReferenceEntry& entry, std::int32_t size) const {
-  constexpr std::int64_t tableEntries = 64, measurements = 16;
-  const std::int64_t taken = size + tableEntries;
+std::int32_t StandardHandler::takeRoom(DataReferenceEntry& entry, std::int32_t size,
+                                       std::int32_t count, std::uint16_t flags) const {
+  constexpr std::int64_t entrySize = 4, otherEntries = 64, measurements = 16;
+  const bool sync = !(flags & sampleNotSync);
+  const std::int64_t entries = table_ ? table_->entriesFor(count, size / count, sync) : 0;
+  const std::int64_t taken = size + entries * entrySize + otherEntries;
   if (media_ && taken > entry.roomForSure) {
     const std::int64_t room = roomForSamples(movieOf(**media_), entry.handler);
     if (taken > room) return diskFullError;
@@ -393,7 +396,7 @@ std::int32_t StandardHandler::addSample(Handle data, std::int32_t offsetInData, 
   if (!entry) return noDataHandlerError;
   if (!entry->writing && !editing_) return notOpenForWritingError;
   if (const std::int32_t error = openWriting(index)) return error;
-  if (const std::int32_t error = takeRoom(*entry, size)) return error;
+  if (const std::int32_t error = takeRoom(*entry, size, count, flags)) return error;
   std::int32_t offset = 0;
   if (const std::int32_t error =
           DataHandlerAppend(entry->handler, data, offsetInData, size, &offset))

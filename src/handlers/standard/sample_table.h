@@ -82,6 +82,9 @@ class SampleTable {
   /// How many samples from this one on, at most `limit`, have its duration, size and sync state.
   std::int32_t countAlike(std::int32_t sample, std::int32_t limit) const;
 
+  /// The entries of their own that such samples would need. The first that differ from all before
+  /// make these need theirs, too.
+  std::int64_t entriesFor(std::int32_t count, std::int32_t sizeEach, bool sync) const;
   /// Samples first, then the chunks that hold them.
   void appendSamples(std::int32_t count, std::int32_t sizeEach, TimeValue durationEach, bool sync);
   void appendChunk(std::int32_t offset, std::int32_t firstSample, std::int32_t count,

@@ -210,7 +210,8 @@ class StandardHandler {
   std::int32_t readRun(const Run&, Handle data, std::int32_t offsetInHandle);
 
   std::int32_t prepareToAdd(Handle description);
-  std::int32_t takeRoom(DataReferenceEntry&, std::int32_t size) const;
+  std::int32_t takeRoom(DataReferenceEntry&, std::int32_t size, std::int32_t count,
+                        std::uint16_t flags) const;
   std::int32_t noteGrowth(TimeValue mediaDuration, std::int32_t chunkCount);
   void noteTableSize() const;
   std::int32_t findSampleAtOffset(std::int32_t chunk, std::int32_t offset);

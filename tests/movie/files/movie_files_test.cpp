@@ -494,6 +494,24 @@ TEST_F(MovieFiles, ARecordingThatIsSavedNowAndThenLosesNothingWhenItsFileIsFull)
   }
 }
 
+TEST_F(MovieFiles, ASampleIsRefusedWhenAllOthersNeedTheirOwnTableEntriesForIt) {
+  const TestHandle description(bytesOfValue(describeVideo({}))), data(std::string(32, 'x'));
+  for (const auto& [size, flags] : {std::pair{21, 0}, {20, int{sampleNotSync}}}) {
+    FileMovie movie(spec);
+    fillAllButAMegabyte(movie.file());
+    addTrack(movie, videoMediaType, 600, 8, 6, [&](Media media) {
+      const auto add = [&](std::int32_t bytes, int sampleFlags) {
+        return MediaAddSample(media, data, 0, bytes, 1, description, 1,
+                              static_cast<std::uint16_t>(sampleFlags), nullptr);
+      };
+      for (int i = 0; i < 39'000; ++i) ASSERT_EQ(add(20, 0), noError);
+      EXPECT_EQ(add(size, flags), diskFullError);
+      EXPECT_EQ(add(20, 0), noError);
+    });
+    EXPECT_NO_THROW(movie.save());
+  }
+}
+
 TEST_F(MovieFiles, AMovieThatMovedWithItsDataOpensWithoutAQuestion) {
   makeDependentMovie(false);
   std::filesystem::create_directory(folder.host("new"));
