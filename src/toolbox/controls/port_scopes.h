@@ -92,12 +92,14 @@ class ClipScope {
 };
 
 /// What the library draws of a control in its owner's port begins at the client area's corner, is
-/// unclipped, and black on the ground of the window's class. What the client has left there comes
-/// back at the end, and while a Lent lasts: it may have closed the window by then.
+/// unclipped, and black on a ground of its own or that of the window's class. What the client has
+/// left there comes back at the end, and while a Lent lasts: it may have closed the window by then.
 class ControlLookScope {
  public:
   explicit ControlLookScope(const ToolboxWindow* owner)
-      : window_(nativeWindowOf(owner)), background_(colorOfNative(classBackground(window_))) {
+      : ControlLookScope(owner, colorOfNative(classBackground(nativeWindowOf(owner)))) {}
+  ControlLookScope(const ToolboxWindow* owner, const RGBTriple& ground)
+      : window_(nativeWindowOf(owner)), background_(ground) {
     SetRegionToRect(clip_, &wideOpenRectangle);
     exchange();
   }

@@ -159,6 +159,24 @@ TEST_F(PictureSlider, AndOtherControlsLookTheSameWhateverTheClientHasLeftInThePo
   ControlDisposeAll(document);
 }
 
+TEST_F(PictureSlider, AndTheLevelSliderStandOnThePortsBackgroundOfWhenTheyWereMade) {
+  constexpr RGBTriple sand{0xFFFF, 0xCCCC, 0x6666}, red{0xFFFF, 0, 0};
+  SetCurrentPort(sheet);
+  SetBackgroundRGB(&sand);
+  for (const int definition : {controlDefinition::slider, controlDefinition::levelSlider}) {
+    const ControlHandle slider = sheet.add(definition, place);
+    SetBackgroundRGB(&red);
+    ControlSetValue(slider, 1);
+    const auto shown = sheet.pixels(place);
+    EXPECT_GT(std::ranges::count(shown, 0xFFCC66u), 100) << definition;
+    SetBackgroundRGB(&sand);
+    ControlSetValue(slider, 0);
+    ControlSetValue(slider, 1);
+    EXPECT_TRUE(sheet.pixels(place) == shown) << definition;
+    ControlDispose(slider);
+  }
+}
+
 TEST_F(PictureSlider, StaysWhenItsActionPaintsTheWholeWindow) {
   const TestWindow document({60, 520, 200, 800});
   const ControlHandle slider =

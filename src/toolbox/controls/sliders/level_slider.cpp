@@ -8,6 +8,14 @@
 namespace lumenfold {
 namespace {
 
+struct KeptState : LevelSliderState {
+  RGBTriple ground;  // the port's when the slider was made; later ones may be for something else
+};
+
+RGBTriple groundOf(ControlHandle control) {
+  return static_cast<KeptState&>(**levelSliderStateOf(control)).ground;
+}
+
 Rectangle bodyOf(ControlHandle control) {
   const LevelSliderState state = **levelSliderStateOf(control);
   const TextScope titleText(state.titleFont, state.titleSize, state.titleFace);
@@ -23,7 +31,7 @@ Rectangle bodyOf(ControlHandle control) {
 LevelSlider::LevelSlider(ControlHandle control)
     : control_(control),
       port_((*control)->owner),
-      look_((*control)->owner),
+      look_((*control)->owner, groundOf(control)),
       text_(state().labelFont, state().labelSize, state().labelFace),
       body_(bodyOf(control)) {
   state().body = body_;
@@ -218,10 +226,10 @@ std::int16_t LevelSlider::track() const {
 // ---- Messages
 
 static void initialize(ControlHandle control) {
-  LevelSliderState** const state = newClearedRecord<LevelSliderState>();
+  KeptState** const state = newClearedRecord<KeptState>();
   if (!state) return;
   ToolboxControl& record = **control;
-  **state = {};
+  **state = {{}, record.owner->backgroundColor};
   (*state)->titleFont = static_cast<std::int16_t>(record.owner->font);
   (*state)->titleSize = static_cast<std::int16_t>(record.owner->textSize);
   (*state)->titleFace = record.owner->face;

@@ -45,7 +45,7 @@ DrawingPort* newErasedWorld(FourCharacterCode format, const Rectangle& size) {
 class PictureSlider {
  public:
   PictureSlider(ControlHandle control, std::int16_t variation)
-      : control_(control), variation_(variation) {
+      : control_(control), variation_(variation), ground_((*control)->owner->backgroundColor) {
     const PictureResource mask(sliderResource::thumbMask);
     if (mask) thumbSize_ = PictureResource(sliderResource::thumb).bounds();
     if (!exists()) return;
@@ -174,7 +174,7 @@ class PictureSlider {
   /// Ticks and labels reach out of the body, so they go into the window too.
   void draw() const {
     const WindowPortScope port((*control_)->owner);
-    const ControlLookScope look((*control_)->owner);
+    const ControlLookScope look((*control_)->owner, ground_);
     const PenScope pen;
     drawScale();
     drawBody();
@@ -270,7 +270,7 @@ class PictureSlider {
   void drag() const {
     const ControlHandle control = control_;  // this object goes with it
     const WindowPortScope port((*control)->owner);
-    ControlLookScope look((*control)->owner);
+    ControlLookScope look((*control)->owner, ground_);
     const std::int16_t start = (*control)->value;
     const PointVH press = pressInPort();
     const int grip = isInside(press, thumb()) ? press.h - thumb().left : thumbWidth() / 2;
@@ -297,6 +297,7 @@ class PictureSlider {
 
   ControlHandle control_;
   std::int16_t variation_;
+  RGBTriple ground_;  // the port's when the slider was made; later ones may be for something else
   Rectangle thumbSize_{}, laidOutFor_{}, body_{}, track_{};
   DrawingPort *bodyImage_ = nullptr, *trackImage_ = nullptr, *thumbImage_ = nullptr;
   WorkRegion mask_;  // of the thumb, at 0, 0
