@@ -30,8 +30,8 @@ using Time = std::chrono::steady_clock;
 
 constexpr auto livelyPause = 8ms, restingPause = 60ms, livelyFor = 500ms;
 
-/// Nobody waits longer for a display that hangs.
-constexpr auto patience = 5s;
+/// Nobody waits longer for a display that hangs. One at the far end of a slow line takes 10 s.
+constexpr auto patience = 60s;
 
 constinit std::atomic<bool> windowIsAllowed{true};
 
@@ -46,6 +46,7 @@ class Window {
   explicit Window(const Sdl& sdl) : sdl_(sdl) {}
   ~Window() {
     if (window_) sdl_.DestroyWindow(window_);
+    desktop::releaseMouse();  // nobody hears when a button that is held goes up
   }
   Window(const Window&) = delete;
 
@@ -258,5 +259,5 @@ bool somebodyCanAnswer() { return !isWanted() || hasInputScript() || desktop::ha
 }  // namespace lumenfold::platform::host
 
 bool lumenfold::platform::desktop::hasDisplay() {
-  return host::watcher() && host::watcher()->findsDisplay();
+  return host::windowIsAllowed && host::watcher() && host::watcher()->findsDisplay();
 }

@@ -84,8 +84,13 @@ TEST(HostWindow, ShowsTheDesktopAndTakesMouseAndKeys) {
   run("setxkbmap de");
   EXPECT_EQ(charactersOfKeys("odiaeresis slash at EuroSign"), "\xF6/@\x80\x1B");
 
+  run("xdotool mousedown 1");
+  EXPECT_TRUE(eventually([] { return platform::GetAsyncKeyState(platform::VK_LBUTTON); }));
   LibraryTerminate();
   EXPECT_TRUE(eventually([] { return hostWindow().empty(); })) << "it goes with the library";
+  EXPECT_FALSE(desktop::hasDisplay());
+  run("xdotool mouseup 1");
+  EXPECT_TRUE(eventually([] { return !platform::GetAsyncKeyState(platform::VK_LBUTTON); }));
   desktop::setMode({.width = 320, .height = 200, .bitsPerPixel = 8});
   LibraryInitialize(0);
   paintScreen({0, 0, 0xFFFF}, {0, 0, 200, 320});
