@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <lumenfold/resources.h>
 
+#include <latch>
+
 #include "support/busy_threads.h"
 
 namespace lumenfold {
@@ -53,6 +55,35 @@ TEST(AWaitingThread, LeavesATextAloneThatAnotherOneHasClosed) {
     if (closesWindow) TextEditDispose(edit);
     DestroyHandle(text);
   }
+}
+
+/// What it works on, another one would dispose of.
+TEST(AWaitingThread, KeepsOthersOutWhileAListDrawsItsRows) {
+  const TestWindow window({40, 40, 200, 300});
+  constexpr Rectangle view{10, 10, 90, 250}, twoRows{0, 0, 2, 1};
+  static ListHandle list;
+  list = ListCreate(&view, &twoRows, {}, textCells, window, true, false, false, false);
+  static int questions;  // at the click, and when the row is drawn that it selects
+  questions = 0;
+  static std::thread other;
+  ListSetNotifyProc(
+      [](ListHandle, FourCharacterCode notice, void*) {
+        if (notice != listNotice::beforeClick || ++questions != 2) return;
+        std::latch begins{1};
+        other = std::thread([&begins] {
+          begins.count_down();
+          ListDispose(list);
+        });
+        begins.wait();
+        DelayTicks(2, nullptr);
+      },
+      list);
+  const platform::POINT row = pointIn(window, {20, 20});
+  platform::desktop::moveMouse(row.x, row.y);
+  platform::desktop::pressMouse();
+  platform::desktop::releaseMouse();
+  for (ToolboxEvent event; questions < 2;) EventGetNext(eventMask::all, &event);
+  other.join();
 }
 
 }  // namespace

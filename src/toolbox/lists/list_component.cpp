@@ -147,11 +147,13 @@ class ListComponent {
     const ListNotifyProc procedure = notifyProcOf(list_);
     if (!procedure) return;
     const WindowPortScope port((*list_)->window);
-    callInWaitScope(procedure, list_, notice, parameter);
+    procedure(list_, notice, parameter);
   }
   void notifyOfClick(bool isDouble) const {
-    notify(isDouble ? listNotice::doubleClick : listNotice::selectionChanged);
+    callInWaitScope(
+        [&] { notify(isDouble ? listNotice::doubleClick : listNotice::selectionChanged); });
   }
+  /// Also asked while a row is drawn, and others are to stay out then.
   bool clientWantsOneRow() const {
     std::int32_t extending = eventModifier::shift;
     notify(listNotice::beforeClick, &extending);
@@ -252,7 +254,7 @@ class ListComponent {
   Answer answerForBox(const ChildMessage& m) {
     if (m.number == LB_GETTEXT || m.number == LB_GETTEXTLEN) return answerText(m);
     if (m.number != WM_LBUTTONDOWN && m.number != WM_LBUTTONDBLCLK) return {};
-    const bool wantsOne = clientWantsOneRow();
+    const bool wantsOne = callInWaitScope([this] { return clientWantsOneRow(); });
     if (!IsWindow(m.window)) return 0;
     if (wantsOne && selectsSeveral_) forgetModifierKeys();
     return columnCount() > 1 ? clickCell(m) : Answer();
