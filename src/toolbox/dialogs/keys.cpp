@@ -53,18 +53,24 @@ bool isCancel(const ToolboxEvent* event) {
          ((key == '.' || key == periodKey) && event->modifiers & eventModifier::control);
 }
 
+/// The key may still be a message, with repetitions, or an event by now.
 bool checkUserCancel(ToolboxEvent* out) {
-  ToolboxEvent waiting, taken;
-  if (!EventAvailableNative(eventMask::keyDown, &waiting) || !isCancel(&waiting)) return false;
-  // The key may be an event by now, or still messages, which would be seen again.
-  MSG message;
-  for (const std::uint32_t press : {WM_KEYDOWN, WM_CHAR})
-    while (PeekMessageA(&message, nullptr, press, press, PM_NOREMOVE) &&
-           translateVirtualKey(message.wParam) == waiting.message)
-      PeekMessageA(&message, nullptr, press, press, PM_REMOVE);
-  EventGetNext(eventMask::keyDown, &taken);
-  if (out) *out = waiting;
-  return true;
+  ToolboxEvent key;
+  bool found = false;
+  for (MSG press; PeekMessageA(&press, nullptr, WM_KEYDOWN, WM_KEYDOWN, PM_NOREMOVE);) {
+    const ToolboxEvent next{keyDownEvent, translateVirtualKey(press.wParam), ticksAt(press.time),
+                            toPoint(press.pt), messageModifierKeys()};
+    if (!isCancel(&next)) break;
+    PeekMessageA(&press, nullptr, WM_KEYDOWN, WM_KEYDOWN, PM_REMOVE);
+    key = next;
+    found = true;
+  }
+  if (!found) {
+    EventAvailableNative(eventMask::keyDown, &key);  // pumps
+    found = takeKeyEvent(isCancel, &key);
+  }
+  if (found && out) *out = key;
+  return found;
 }
 
 constexpr Implementation operations[] = {

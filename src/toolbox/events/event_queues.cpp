@@ -1,5 +1,6 @@
 // The queues of events, and the ways to take from them.
 
+#include <lumenfold/platform/controls.h>
 #include <lumenfold/threads.h>
 
 #include <bit>
@@ -139,7 +140,7 @@ void pumpBehind(const ToolboxEvent& event, std::uint16_t mask) {
   const bool isNext = event.what != nullEvent && event.what != updateEvent;
   if (isNext && mainQueue.holdsPress(mask)) return;
   if (isInput && mainQueue.charactersDue && characters.dispatched < characters.typed) return;
-  pumpMessage(true);
+  pumpMessage(!isInput || !mainQueue.charactersDue);
 }
 
 /// A message, and whoever works while the pump sleeps, may end the event's window.
@@ -226,6 +227,7 @@ void flush(std::uint16_t mask, std::uint16_t stopMask) {
       {WM_KEYUP, eventMask::keyUp},
       {WM_SYSKEYUP, eventMask::keyUp}};
   const auto flushed = static_cast<std::uint16_t>(mask & ~stopMask);
+  const bool dropsTyping = mainQueue.holdsPress(flushed & keyPresses);
   mainQueue.removeIf([flushed](const ToolboxEvent& each) {
     return flushed == eventMask::all ||
            (each.what != applicationEvent && asksFor(flushed, each.what));
@@ -233,6 +235,9 @@ void flush(std::uint16_t mask, std::uint16_t stopMask) {
   MSG message;
   for (const auto& [number, kinds] : messages)
     while (flushed & kinds && PeekMessageA(&message, nullptr, number, number, PM_REMOVE)) continue;
+  // What was typed behind such a key was meant for what it would have done.
+  while (dropsTyping && PeekMessageA(&message, nullptr, WM_CHAR, lateKeyMessage, PM_REMOVE))
+    ++characters.dispatched;
 }
 
 // ---- Settings
@@ -265,6 +270,16 @@ const OperationList idleEventOperations{idleOperations<0x0e, 6, 19, 21>};
 
 ToolboxEvent eventOfNow(std::uint16_t what, Word message) {
   return {what, message, GetTickCount60(), mouseOnScreen(), currentModifierKeys()};
+}
+
+bool takeKeyEvent(bool (*suits)(const ToolboxEvent*), ToolboxEvent* out) {
+  bool found = false;
+  mainQueue.removeIf([&](const ToolboxEvent& each) {
+    if (found || !suits(&each)) return false;
+    *out = each;
+    return found = true;
+  });
+  return found;
 }
 
 std::uint16_t modifiersOfTakenKey() {

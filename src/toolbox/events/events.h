@@ -53,6 +53,8 @@ ToolboxEvent eventOfNow(std::uint16_t what, Word message);
 /// The tick count at a message's time.
 std::uint32_t ticksAt(std::uint32_t messageTime);
 
+/// The first that suits, of the events that wait.
+bool takeKeyEvent(bool (*suits)(const ToolboxEvent*), ToolboxEvent* out);
 /// Queues the event with its own time, point and modifiers.
 void postTranslatedEvent(const ToolboxEvent& event);
 

@@ -52,6 +52,13 @@ HWND receiverOf(const MSG& message) {
   return isModal || controlWants(message) ? message.hwnd : top;
 }
 
+/// A field or list, whose text or selection may be meant for a key or click before this one.
+bool isForContents(const MSG& message) {
+  constexpr LRESULT contents = DLGC_WANTARROWS | DLGC_WANTCHARS;
+  return message.message == WM_KEYDOWN && GetWindowLongA(message.hwnd, GWL_STYLE) & WS_CHILD &&
+         SendMessageA(message.hwnd, WM_GETDLGCODE, 0, 0) & contents;
+}
+
 std::int32_t pumpOneMessage() { return pumpMessage(true); }
 
 constexpr Implementation operations[] = {implements<PumpOneMessage, pumpOneMessage>()};
@@ -71,9 +78,11 @@ bool pumpMessage(bool withCharacters) {
   // Keys come after all that is posted: a loop of the client's has dispatched what is missing.
   if (withCharacters && message.message == WM_KEYDOWN) characters.dispatched = characters.typed;
   message.hwnd = receiverOf(message);
+  const bool isLate = !withCharacters && isForContents(message) && postLateKey(message);
+  characters.typed += isLate;
   characters.typed += TranslateMessage(&message) && message.message == WM_KEYDOWN;
-  characters.dispatched += message.message == WM_CHAR;
-  DispatchMessageA(&message);
+  characters.dispatched += message.message == WM_CHAR || message.message == lateKeyMessage;
+  if (!isLate) DispatchMessageA(&message);
   return true;
 }
 
@@ -82,7 +91,7 @@ bool dispatchCharacters(std::uint64_t upTo) {
   const std::uint64_t before = characters.dispatched;
   MSG message;
   while (characters.dispatched < upTo &&
-         PeekMessageA(&message, nullptr, WM_CHAR, WM_CHAR, PM_REMOVE)) {
+         PeekMessageA(&message, nullptr, WM_CHAR, lateKeyMessage, PM_REMOVE)) {
     ++characters.dispatched;
     DispatchMessageA(&message);
   }

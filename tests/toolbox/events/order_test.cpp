@@ -102,6 +102,11 @@ void runNativeDialog(bool pumps) {
 FileDialogReply reply;
 RGBTriple color;
 
+void strike(int key) {
+  desktop::pressKey(key);
+  desktop::releaseKey(key);
+}
+
 class Order : public testing::Test {
  protected:
   /// Without a frame, polling pumps nothing.
@@ -155,10 +160,8 @@ TEST_F(Order, KeysAndClicksArriveOnceWhateverLiesOverADocument) {
     user.key(cover.closes).then([&] {
       desktop::moveMouse(inside.x, inside.y);
       for (const int key :
-           {int{VK_DOWN}, int{'N'}, int{VK_RETURN}, int{'E'}, int{VK_LBUTTON}, int{'U'}}) {
-        desktop::pressKey(key);
-        desktop::releaseKey(key);
-      }
+           {int{VK_DOWN}, int{'N'}, int{VK_RETURN}, int{'E'}, int{VK_LBUTTON}, int{'U'}})
+        strike(key);
     });
     user.wait(1000);
     user.handleEvents([&](const ToolboxEvent& event) {
@@ -177,13 +180,15 @@ TEST_F(Order, KeysAndClicksArriveOnceWhateverLiesOverADocument) {
   }
 }
 
-/// Return goes on to the next entry, whose text is typed into the same field.
+/// Return goes on to the next entry, whose text is typed into the same field. What is typed behind
+/// a return that the program throws away goes with it.
 TEST_F(Order, WhatIsTypedWhileTheProgramIsBusyWaitsForWhatCameBefore) {
   const Rectangle place{100, 10, 120, 110};
   const ControlHandle text =
       ControlCreate(document, &place, nullptr, true, 0, 0, 1, controlDefinition::editText, 0);
-  for (const bool polls : {false, true}) {
-    SCOPED_TRACE(polls);
+  for (const auto& [polls, flushes] :
+       {std::pair{false, false}, {true, false}, {false, true}, {true, true}}) {
+    SCOPED_TRACE(testing::Message() << polls << flushes);
     std::vector<std::string> entries;
     const auto finishEntry = [&] {
       CountedString typed;
@@ -197,14 +202,35 @@ TEST_F(Order, WhatIsTypedWhileTheProgramIsBusyWaitsForWhatCameBefore) {
       if (event.what != keyDownEvent) return;
       if (event.message == VK_RETURN) finishEntry();
       if (event.message != keyWord::tab) return;
-      desktop::typeText("b\ncd\ne");
+      desktop::typeText("\nbcd");
+      for (const int key : {VK_HOME, VK_DELETE}) strike(key);
+      desktop::typeText("\ne");
       for (int turn = 0; turn < 30; ++turn)
         polls ? void(EventCheckUserCancel(nullptr)) : sleepOnClock(10);
+      if (flushes) EventFlush(eventMask::all, 0);
     });
     finishEntry();
-    EXPECT_EQ(entries, (std::vector<std::string>{"ab", "cd", "e"}));
+    EXPECT_EQ(entries,
+              flushes ? std::vector<std::string>{"a"} : (std::vector<std::string>{"a", "cd", "e"}));
   }
   ControlDispose(text);
+}
+
+TEST_F(Order, EscapeCancelsOnceAndTakesNoOtherKeyWithIt) {
+  int cancels = 0;
+  user.key(VK_TAB).wait(1000);
+  user.handleEvents([&](const ToolboxEvent& event) {
+    if (event.what != keyDownEvent) return;
+    heard += static_cast<char>(event.message);
+    if (event.message != keyWord::tab && event.message != 'A') return;
+    if (event.message != 'A') desktop::typeText("a\033b");
+    for (int turn = 0; turn < 30; ++turn) {
+      IsMouseButtonDown();
+      cancels += EventCheckUserCancel(nullptr);
+    }
+  });
+  EXPECT_EQ(cancels, 1);
+  EXPECT_EQ(heard, "\taAbB");
 }
 
 }  // namespace lumenfold

@@ -110,7 +110,8 @@ std::optional<MSG> takePosted(const MessageFilter& filter, std::uint32_t flags) 
   const auto place = std::ranges::find_if(posted, [&](const MSG& each) {
     return filter.takes(each.hwnd, each.message) &&
            !(flags & peekPastQuit && each.message == WM_QUIT) &&
-           !(flags & peekPastCharacters && each.message == WM_CHAR);
+           !(flags & peekPastCharacters &&
+             (each.message == WM_CHAR || each.message == lateKeyMessage));
   });
   if (place == posted.end()) return std::nullopt;
   const MSG message = *place;
@@ -210,8 +211,30 @@ MSG waitForMessage() {
   return message;
 }
 
+static constexpr std::int32_t modifierKeys[] = {VK_SHIFT, VK_CONTROL, VK_MENU};
+
+bool postLateKey(const MSG& message) {
+  LPARAM data = message.lParam;
+  for (const std::int32_t key : modifierKeys) data |= LPARAM{GetKeyState(key) < 0} << (32 + key);
+  return PostMessageA(message.hwnd, lateKeyMessage, message.wParam, data);
+}
+
+static LRESULT sendLateKey(const MSG& message) {
+  std::uint8_t now[256], then[256];
+  GetKeyboardState(now);
+  std::ranges::copy(now, then);
+  for (const std::int32_t key : modifierKeys)
+    then[key] = message.lParam >> (32 + key) & 1 ? keyIsDown : 0;
+  SetKeyboardState(then);
+  const LRESULT result = SendMessageA(message.hwnd, WM_KEYDOWN, message.wParam,
+                                      static_cast<std::uint32_t>(message.lParam));
+  SetKeyboardState(now);
+  return result;
+}
+
 /// A timer's procedure is looked up here, never taken from the message.
 LRESULT DispatchMessageA(const MSG* message) {
+  if (message->message == lateKeyMessage) return sendLateKey(*message);
   const TIMERPROC procedure = withWindow(message->hwnd, [message](WindowObject& w) -> TIMERPROC {
     if (message->message != WM_TIMER || !w.queue) return nullptr;
     for (const Timer& each : w.queue->timers)
