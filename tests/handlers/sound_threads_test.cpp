@@ -231,11 +231,14 @@ TEST_F(SoundTrack, Loops) {
 
 class LoopingSound : public SoundTrack {
  protected:
-  void SetUp() override {
-    sound.resize(rate);
+  void SetUp() override { addLoop(rate); }
+
+  void addLoop(int frames) {
+    sound = countedFrames(frames);
     addTrack(movie, soundMediaType, rate, 0, 0, [&](Media media) {
-      for (auto part = sound.begin(); part != sound.end(); part += rate / 2)
-        addFrames(media, {part, part + rate / 2});
+      for (int first = 0; first < frames; first += rate / 2)
+        addFrames(media,
+                  {sound.begin() + first, sound.begin() + std::min(first + rate / 2, frames)});
     });
     MovieSetActive(movie, true);
     setLooping(movie);
@@ -277,6 +280,36 @@ TEST_F(LoopingSound, FollowsTheMovieThatJumpsOrStopsWhereItWraps) {
   const platform::SoundListener afterwards;
   playFor(movie, 1000);
   EXPECT_EQ(audible(afterwards.heard()), Frames{});
+}
+
+/// The device takes its samples a quarter of a second before they are heard.
+class LongerLoopOnWaveOut : public LoopingSound {
+ protected:
+  void SetUp() override {
+    SetSoundOutputDevice(soundDevice(waveOutDeviceSubtype));
+    addLoop(rate * 27 / 10);
+  }
+  void TearDown() override { SetSoundOutputDevice(soundDevice(directSoundDeviceSubtype)); }
+};
+
+TEST_F(LongerLoopOnWaveOut, HasNoHoleWhereItsBeginningIsReadAnew) {
+  MovieStart(movie);
+  playFor(movie, 2000, 50);
+  const platform::SoundListener listener;
+  playFor(movie, 2000, 50);
+  EXPECT_LE(std::ranges::count(listener.heard(), StereoFrame{}), 6);
+}
+
+TEST_F(LongerLoopOnWaveOut, BeginsAnewWhenTheMovieSlowsDownJustBeforeItWraps) {
+  MovieSetRate(movie, 2 * fixedOne);
+  playFor(movie, 1250, 10);
+  MovieSetRate(movie, fixedOne / 2);
+  playFor(movie, 900, 10);
+  const platform::SoundListener listener;
+  playFor(movie, 100, 10);
+  ASSERT_FALSE(listener.heard().empty());
+  EXPECT_NEAR(listener.heard().back().left, TimeBaseGetTime(MovieGetTimeBase(movie), rate, nullptr),
+              rate / 100);
 }
 
 TEST_F(SoundTrack, IsHeardOnceWhateverMovedTheMovieBeforeItsStart) {

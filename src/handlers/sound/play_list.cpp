@@ -41,7 +41,7 @@ void PlayList::set(const Setting& setting) {
   Lock lock(mutex_);
   if (!playing_ || !playing_->wrapped) {
     nextPassAt_ = nextPassAt;
-  } else if (!setting.loop) {  // the movie stops instead
+  } else if (!setting.loop || setting.speed != setting_.speed) {  // it has begun in vain
     lock.unlock();
     stopChannel();
     lock.lock();
@@ -77,8 +77,9 @@ void PlayList::removeIf(bool keepCached, const std::function<bool(const SoundRun
   }
 }
 
+/// The next pass may have to begin once more.
 void PlayList::removePlayed(bool keepCached) {
-  removeIf(keepCached, [](const SoundRun& run) { return run.played; });
+  removeIf(keepCached, [](const SoundRun& run) { return run.played && !run.wrapped; });
 }
 
 /// Disposing of a time callback waits for its procedure.
@@ -119,17 +120,25 @@ bool PlayList::hasBegunNextPass() {
 }
 
 bool PlayList::beginNextPass(bool keepCached) {
-  if (!hasBegunNextPass()) stopChannel();
+  const bool goesOn = hasBegunNextPass();
+  if (!goesOn) stopChannel();
   removeIf(keepCached, [](const SoundRun& run) { return !run.wrapped; });
   const Lock lock(mutex_);
-  for (SoundRun& run : runs_) run.wrapped = false;
+  for (SoundRun& run : runs_) {
+    run.wrapped = false;
+    if (goesOn) continue;
+    run.played = false;  // or not at its time
+    run.nextPacket = 0;
+  }
   return !runs_.empty();
 }
 
 std::int32_t PlayList::completeReads(PlayPosition before) {
   std::int32_t result = noError;
+  const auto& loop = setting_.loop;
   for (SoundRun& run : runs_) {  // no other thread changes the links, or plays a run without bytes
-    if (run.wrapped || run.start >= before) break;
+    if (run.wrapped && !loop) break;
+    if (run.start + (run.wrapped ? loop->second - loop->first : 0) >= before) break;
     if (const std::int32_t error = run.chunk->isLoaded() ? noError : chunks_.complete(*run.chunk)) {
       const Lock lock(mutex_);
       run.played = true;
