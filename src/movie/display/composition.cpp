@@ -70,12 +70,28 @@ bool isActiveScreen(GraphicsDevice** device) {
 
 // ---- The buffer --------------------------------------------------------------------------------
 
-/// Of a film that is larger than its window, only what can be seen. It may lie outside just now.
-Rectangle partInPort(const MovieRecord& movie, const Rectangle& composed) {
-  const Rectangle part = intersection(composed, movie.port->portRect);
+/// Nobody sees more of a film than its port and some room around that. Without the room there would
+/// be a new buffer at each step of a scroll, and in a new one the tracks begin at their key frames.
+Rectangle roomAround(const Rectangle& port) {
+  constexpr int step = 256;
+  return rectangleOf(port.top & -step, port.left & -step, (port.bottom + step - 1) & -step,
+                     (port.right + step - 1) & -step);
+}
+
+/// The film may lie outside the port just now.
+Rectangle partToBuffer(const MovieRecord& movie, const Rectangle& composed) {
+  const Rectangle part = intersection(composed, roomAround(movie.port->portRect));
   if (!isEmpty(part) || isEmpty(composed)) return part;
   return {composed.top, composed.left, static_cast<std::int16_t>(composed.top + 1),
           static_cast<std::int16_t>(composed.left + 1)};
+}
+
+/// It holds what can be seen, and isn't from a larger window.
+bool suits(const DrawingPort& buffer, const MovieRecord& movie, const Rectangle& composed) {
+  const Rectangle& port = movie.port->portRect;
+  const Rectangle seen = intersection(composed, port), room = roomAround(port);
+  return isEmpty(seen) || (enclosing(buffer.portRect, seen) == buffer.portRect &&
+                           enclosing(buffer.portRect, room) == room);
 }
 
 FourCharacterCode bufferFormatFor(const PixelMap& screen) {
@@ -211,14 +227,14 @@ ErrorCode updateCompositionBuffer(MovieRecord& movie) {
   const Rectangle composed = composition.region ? boxOf(composition.region) : box;
   GraphicsDevice** screen = targetDevice(movie, nullptr);
   const bool wanted = !isEmpty(composed) && isActiveScreen(screen) && composition.hints >= 0;
-  const Rectangle bounds = wanted ? partInPort(movie, composed) : composed;
   const DrawingPort* present = composition.buffer.port;
   if (wanted && present && composition.target == screen &&
-      composition.colorSeed == colorSeedOf(screen) && present->portRect == bounds)
+      composition.colorSeed == colorSeedOf(screen) && suits(*present, movie, composed))
     return noError;
 
   DrawingPort* old = takeBuffer(composition);
-  const ErrorCode error = wanted ? makeBuffer(movie, screen, bounds) : noError;
+  const ErrorCode error =
+      wanted ? makeBuffer(movie, screen, partToBuffer(movie, composed)) : noError;
   composition.needed = !wanted || composition.buffer.port;
   if (!wanted) composition.bufferWanted = false;
   disposeBuffer(movie, old, old || composition.buffer.port);
@@ -228,8 +244,7 @@ ErrorCode updateCompositionBuffer(MovieRecord& movie) {
 bool bufferFitsPort(const MovieRecord& movie) {
   const MovieComposition& composition = movie.composition;
   return !composition.region || !composition.buffer.port || composition.clientWorld.port ||
-         !isPort(movie.port) ||
-         composition.buffer.port->portRect == partInPort(movie, boxOf(composition.region));
+         !isPort(movie.port) || suits(*composition.buffer.port, movie, boxOf(composition.region));
 }
 
 void releaseCompositionBuffer(MovieRecord& movie, bool tellTracks) {

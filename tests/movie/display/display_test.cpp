@@ -569,6 +569,21 @@ TEST_F(Display, ABlendedTrackMeetsThoseBehindItOnceInABufferOnlyOnTheScreen) {
   }
 }
 
+TEST_F(Display, ALargeBlendedFilmKeepsItsBufferWhileItIsScrolledOrItsWindowSized) {
+  Painter& blended = painterOf(addTrack(movie, {0, 0, 900, 900}, green));
+  blended.drawFlags = 0;
+  use(&screen);
+  SetPortSize(100, 100);
+  afterTurn();
+  const auto given = blended.asked(MediaHandlerSetPort.selector);
+  for (std::int16_t step = 1; step < 50; ++step) {
+    SetPortOrigin(step, step);
+    SetPortSize(100 + step, 100 + step);
+    afterTurn();
+  }
+  EXPECT_EQ(blended.asked(MediaHandlerSetPort.selector), given);
+}
+
 TEST_F(Display, OnlyWhatAHandlerCallsChangedIsComposedAnew) {
   addBar(0, 6, red, 1);
   Painter& blended = painterOf(addBar(2, 10, green, 0));
