@@ -29,8 +29,8 @@ inline constexpr FourCharacterCode base = "ctrl"_4cc, pushButton = "butn"_4cc,
 /// on only when it answers true and leaves the event's kind as it is.
 using ControlClickFilter = bool (*)(ControlHandle, ToolboxEvent*);
 /// Draws a user item, with its window as the current port: during an update, or behind one
-/// that has left the item out. It leaves the port's colours as they were: sliders are drawn on the
-/// background.
+/// that has left the item out. It leaves the port's colours as they were: sliders that are made
+/// later stand on the background.
 using UserItemProc = void (*)(ToolboxWindow* owner, std::int16_t item);
 
 // ---- The native window

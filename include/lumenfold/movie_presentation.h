@@ -15,8 +15,8 @@ inline constexpr std::uint32_t hideCursor = 1, keepMenuBar = 4;
 inline constexpr std::uint32_t onlyTrySize = 8;  // all is restored at once; there is no state
 }  // namespace fullScreenFlag
 
-/// Changes the screen to the size, if it can, and tells the size that it has then. The window
-/// covers it, and ends with the state. All but the first argument may be null.
+/// Sizes the screen, if it can, and tells its size. All but `out` may be null. The window covers it
+/// until the end. Its ground is a pattern: to erase in another colour, give SetBackPattern white.
 inline constexpr Operation<2, 563,
                            ErrorCode(FullScreenState** out, GraphicsDevice**, std::int16_t* width,
                                      std::int16_t* height, ToolboxWindow** window,
