@@ -205,7 +205,8 @@ class DisplayLayout {
     const TrackDisplay& display = track.display;
     SubtractRegions(region, covered_, region);
     IntersectRegions(region, wholeArea_, region);
-    region = drawnPixels(track, std::move(region), matrix);
+    // The frame of a picture, for one, is the whole box.
+    if (asked_.store) region = drawnPixels(track, std::move(region), matrix);
     if (!display.opaque && hasArea(region) && !composed_) composed_ = Region::empty();
     if (display.opaque && !display.seeThrough && !display.own.port)
       UnionRegions(covered_, region, covered_);

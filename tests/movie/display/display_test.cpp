@@ -407,6 +407,20 @@ TEST_F(Display, ATurnedTrackUnderABlendedOneErasesNothingAroundIt) {
   }
 }
 
+TEST_F(Display, ThePosterOfATurnedMovieHasTheBoxOfTheMovie) {
+  const MemoryMovie video(newMovieActive);
+  const Track track = addVideoTrack(video, {.frames = 1, .width = 48, .height = 32});
+  for (const int angle : {10, 30, 70, 200}) {
+    TransformMatrix matrix = identityMatrix;
+    RotateMatrixAbout(&matrix, angle * fixedOne, 24 * fixedOne, 16 * fixedOne);
+    TrackSetMatrix(track, &matrix);
+    Rectangle whole, poster;
+    MovieGetBox(video, &whole);
+    MovieGetPosterBox(video, &poster);
+    EXPECT_EQ(poster, whole) << angle;
+  }
+}
+
 TEST_F(Display, ThePosterHasItsBoxAlsoOutsideThePlaySegment) {
   const MemoryMovie video(newMovieActive);
   const Track track = addVideoTrack(video);
