@@ -122,7 +122,8 @@ decltype(Slot::wrapper) wrapperFor(std::uint32_t selector) {
     case 0x02:
       return index == 3 ? callLocked<false> : callMovieOperation;  // 3 takes the error itself
     case 0x03:
-      if (index == 98 || index == 99 || index == 124 || index == 125 || index == 130)
+      if (index == 98 || index == 99 || index == 124 || index == 125 || index == 130 ||
+          index == std::uint16_t(-22))  // the completion procedure that codecs are given
         return callFromCodec;
       break;
     case 0x15:

@@ -41,21 +41,25 @@ class DrawingThread {
     return first;
   }
 
-  static void draw(CodecDecompressParams& band) {
+  void draw(CodecDecompressParams& band) {
     const bool onScreen = band.conditionFlags & codecCondition::codecAccessesScreen;
     PixelMap destination{};
     const ErrorCode access = BeginCodecScreenAccess(band.sequence, &destination, onScreen);
     if (onScreen) band.destinationPixMap = destination;
     if (access == noError || access == windowMovedNotice) TestCodec::draw(band);
-    SignalCodecCompletion(band.sequence, noError,
-                          completionFlag::finished | completionFlag::endScreenAccess,
-                          &band.completionProc);
+    constexpr std::uint16_t done = completionFlag::finished | completionFlag::endScreenAccess;
+    const CodecCompletionProc report = band.completionProc;
+    if (callsItself_ = !callsItself_; callsItself_)
+      report.procedure(noError, done, report.refcon);
+    else
+      SignalCodecCompletion(band.sequence, noError, done, &report);
   }
 
   std::mutex mutex_;
   std::condition_variable changed_;
   std::deque<std::optional<CodecDecompressParams>> bands_;
-  std::thread thread_;  // the last: it uses the others
+  bool callsItself_ = false;  // the band's procedure, at every other one
+  std::thread thread_;        // the last: it uses the others
 };
 
 /// Where the frames go: into a world of the codec's own format or another one, or a window.
