@@ -20,6 +20,7 @@
 #include "platform/host/keys.h"
 #include "platform/system/process.h"
 #include "platform/system/quiet_thread.h"
+#include "platform/system/sleeping.h"
 #include "platform/user/screen_copy.h"
 
 namespace lumenfold::platform::host {
@@ -169,11 +170,15 @@ class Watcher {
   }
 
   bool findsDisplay() {
-    std::unique_lock lock(mutex_);
-    asked_ = true;
-    changed_.notify_all();
-    changed_.wait_for(lock, patience, [this] { return state_ != State::undecided; });
-    return state_ == State::showing;
+    bool found = false;
+    runSleep([&] {
+      std::unique_lock lock(mutex_);
+      asked_ = true;
+      changed_.notify_all();
+      changed_.wait_for(lock, patience, [this] { return state_ != State::undecided; });
+      found = state_ == State::showing;
+    });
+    return found;
   }
 
   /// A thread that hangs on the display doesn't keep the process.
