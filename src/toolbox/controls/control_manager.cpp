@@ -342,8 +342,9 @@ void clearTextsThatStickOut(ToolboxWindow* window) {
 }
 
 void addTextsThatStickOut(const ToolboxWindow* window, ScanRegion** region) {
+  constexpr int endsOfLetters = 2;  // some begin before their line, or end behind it
   forEachTextThatSticksOut(window, [region](platform::HWND, const Rectangle& covered) {
-    addRectangle(covered, region);
+    addRectangle(inset(covered, -endsOfLetters, 0), region);
   });
 }
 

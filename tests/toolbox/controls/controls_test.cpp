@@ -450,8 +450,12 @@ TEST_F(Controls, StaticTextKeepsToItsSideAndBottom) {
 
 TEST_F(Controls, StaticTextThatSticksOutLiesOnWhatTheClientDraws) {
   constexpr Rectangle textPlace{60, 30, 76, 80}, above{32, 28, 60, 84};
-  for (const bool erasesItself : {true, false}) {
+  for (const auto& [erasesItself, clipsChildren] :
+       {std::pair{true, false}, {true, true}, {false, false}, {false, true}}) {
+    SCOPED_TRACE(testing::Message() << erasesItself << clipsChildren);
     const TestWindow document({60, 520, 200, 700});
+    const std::intptr_t style = GetWindowLongA(document.native(), GWL_STYLE);
+    if (clipsChildren) SetWindowLongA(document.native(), GWL_STYLE, style | WS_CLIPCHILDREN);
     const ControlHandle text = ControlCreate(document, &textPlace, CountedString("Words that wrap"),
                                              true, 0, 0, 0, ids::staticText, 0);
     const auto shown = [&](std::uint32_t color) {

@@ -61,6 +61,10 @@ class StaticText : public ControlKind {
         [[fallthrough]];
       case WM_SETFONT: {
         const LRESULT result = m.passOn();
+        if (m.number == WM_SETTEXT) {  // all that has to go is erased
+          ValidateRect(m.window, nullptr);
+          InvalidateRect(m.window, nullptr, false);
+        }
         fit(m.window, placeOf(m.window), true);
         return result;
       }
@@ -96,6 +100,8 @@ class StaticText : public ControlKind {
     if (!withRest || overhang_ == PointVH{} || !parentSparesChildren(window)) return;
     spareNeighbours(window, context);
     eraseChild(window, context, all);
+    const RECT drawnByClient = toNative(nativeChildBounds(window));
+    InvalidateRect(GetParent(window), &drawnByClient, false);
   }
   static bool parentSparesChildren(HWND window) {
     return GetWindowLongA(GetParent(window), GWL_STYLE) & WS_CLIPCHILDREN;
