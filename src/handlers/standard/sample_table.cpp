@@ -171,7 +171,8 @@ std::int32_t SampleTable::countAlike(std::int32_t sample, std::int32_t limit) co
 
 std::int64_t SampleTable::entriesFor(std::int32_t count, std::int32_t sizeEach, bool sync) const {
   const std::int64_t all = std::int64_t{sampleCount} + count;
-  const bool firstSize = sizeSums.empty() && sampleCount > 0 && sizeEach != constantSize;
+  // Those of a sound count as one byte each, whatever they have.
+  const bool firstSize = sizeSums.empty() && constantSize > 1 && sizeEach != constantSize;
   const std::int64_t sizes = firstSize ? all : sizeSums.empty() ? 0 : count;
   const std::int64_t syncs = syncSamples ? count : sync ? 0 : all;
   return sizes + syncs;
