@@ -36,7 +36,8 @@ class DialogKeys {
   static inline HHOOK hook_ = nullptr;
 };
 
-/// All top-level windows but one. A dialog of the client's above that one enables some at its end.
+/// All top-level windows but one. A dialog of the client's above that one enables some at its end,
+/// and activates its owner.
 class OthersDisabled {
  public:
   explicit OthersDisabled(HWND but) {
@@ -108,12 +109,14 @@ int ModalWindow::run(HWND focus) {
     SetFocus(focus);
     while (answer_ == 0 && IsWindow(window_)) {
       others.enable(false);
+      if (const HWND active = GetActiveWindow(); active && !IsWindowEnabled(active))
+        activateFront();
       const MSG message = waitForMessage();
       TranslateMessage(&message);
       DispatchMessageA(&message);
     }
   }
-  DestroyWindow(window_);
+  if (!DestroyWindow(window_)) activateFront();  // its owner has taken it along
   return answer_ == IDOK ? IDOK : IDCANCEL;
 }
 

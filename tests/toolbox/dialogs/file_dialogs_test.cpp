@@ -148,6 +148,30 @@ TEST_F(FileDialogs, KeepOthersOutBehindAnAlertOfTheClientsToo) {
     EXPECT_TRUE(platform::IsWindowEnabled(each->native()));
 }
 
+TEST_F(FileDialogs, LoseNoKeysToWhatHappensMeanwhile) {
+  using namespace platform;
+  const CompiledResources alert(R"(alert 200 { bounds 100 300 190 600 }
+                                   items 200 { button 56 220 80 290 "OK" })");
+  static std::optional<TestWindow> front;
+  constexpr TIMERPROC events[] = {[](HWND window, std::uint32_t, std::uintptr_t id, std::uint32_t) {
+                                    KillTimer(window, id);
+                                    AlertRunStopIcon(200, nullptr);
+                                  },
+                                  [](HWND window, std::uint32_t, std::uintptr_t id, std::uint32_t) {
+                                    KillTimer(window, id);
+                                    front.reset();  // and the dialog goes with it
+                                  }};
+  for (const TIMERPROC event : events) {
+    front.emplace(Rectangle{140, 20, 240, 180});
+    SetTimer(owner.native(), 1, 100, event);
+    user.wait(300).key(VK_RETURN).wait(100).key(VK_ESCAPE);
+    user.during([&] { OpenFileDialog(nullptr, 0, nullptr, &reply); });
+    EXPECT_EQ(GetActiveWindow(), (front ? *front : owner).native());
+    user.finish();
+  }
+  front.reset();
+}
+
 TEST_F(FileDialogs, SavingAsksBeforeItOverwrites) {
   user.key(VK_RETURN).key(VK_ESCAPE);  // "No"
   user.then([&] { EXPECT_FALSE(reply.good); }).key(VK_RETURN).key(VK_RETURN);
