@@ -219,4 +219,10 @@ std::string canonicalPath(std::string_view path) {
   return canonical.size() > longestPath ? std::string(path) : canonical;
 }
 
+bool isSameFile(std::string_view a, std::string_view b) {
+  if (canonicalPath(a) == canonicalPath(b)) return true;
+  const std::string place = platform::pathBehindLinks(a);
+  return !place.empty() && place == platform::pathBehindLinks(b);
+}
+
 }  // namespace lumenfold

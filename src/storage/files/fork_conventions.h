@@ -52,9 +52,8 @@ constexpr bool isWholeFile(ForkConvention convention) {
 /// that would get too long stays as it is.
 std::string canonicalPath(std::string_view path);
 
-inline bool isSameFile(std::string_view a, std::string_view b) {
-  return canonicalPath(a) == canonicalPath(b);
-}
+/// Whether both paths lead to one place, also through links.
+bool isSameFile(std::string_view a, std::string_view b);
 
 /// The path up to and including its last backslash; empty without one.
 std::string_view folderOf(std::string_view path);

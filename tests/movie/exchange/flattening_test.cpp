@@ -164,6 +164,12 @@ TEST_F(Flattening, NeverDeletesItsOwnSource) {
   EXPECT_EQ(MovieFlattenToNew(movie, 0, &source, 0, 0, createDeletingFirst), nullptr);
   EXPECT_EQ(TakeMovieError(), parameterError);
   EXPECT_EQ(folder.read("2.mov"), before);
+
+  std::filesystem::create_symlink("flat.mov", folder.host("link.mov"));
+  flatten(flattenWithMovieAtom);
+  const OwnedMovie throughLink = openMovie(folder.spec("link.mov"));
+  EXPECT_EQ(MovieFlattenToNew(throughLink, 0, &flat, 0, 0, createDeletingFirst), nullptr);
+  EXPECT_EQ(showing(openMovie(flat)), showing(movie));
 }
 
 TEST_F(Flattening, TheMovieAtomCanBeCompressed) {
