@@ -77,18 +77,6 @@ ErrorCode openFile(OpenFork& open, FilePermission permission) {
   return open.file == FileHandle::none ? lastFileError() : noError;
 }
 
-/// A fork was measured before its file was opened. Another program may have replaced that
-/// meanwhile.
-ErrorCode measureAgain(const OpenFork& open) {
-  SharedFork& fork = *open.fork;
-  if (!isWholeFile(fork.place.convention)) return noError;
-  const std::int64_t size = platform::GetFileSize(open.file);
-  if (size < 0) return lastFileError();
-  const std::lock_guard lock(fork.mutex);
-  fork.setLength(std::max<std::int64_t>(size - fork.place.range.start, 0));
-  return noError;
-}
-
 /// Takes what was written to a deferred fork to the disk; on failure no file is left behind.
 ErrorCode createWith(const std::string& path, const DeferredContents& contents, FileHandle* out) {
   const FileHandle file =
@@ -154,8 +142,11 @@ ErrorCode openFork(std::string_view name, ForkKind kind, FilePermission permissi
     }
   }
   if (error == noError) error = openFile(*open, permission);
-  if (error == noError) error = measureAgain(*open);
   if (error != noError) return error;
+  {  // another program may have replaced it since it was found
+    const std::lock_guard lock(open->fork->mutex);
+    if ((error = measureFork(*open))) return error;
+  }
   *out = enter(std::move(open));
   return noError;
 }
@@ -202,6 +193,15 @@ ErrorCode closeFork(FileReference reference) {
   }
   return platform::CloseHandle(std::exchange(open->file, FileHandle::none)) ? noError
                                                                             : badFileReferenceError;
+}
+
+ErrorCode measureFork(const OpenFork& open) {
+  SharedFork& fork = *open.fork;
+  if (open.deferred || !isWholeFile(fork.place.convention)) return noError;
+  const std::int64_t size = platform::GetFileSize(open.file);
+  if (size < 0) return lastFileError();
+  fork.setLength(std::max<std::int64_t>(size - fork.place.range.start, 0));
+  return noError;
 }
 
 ErrorCode testWritable(OpenFork& open) {

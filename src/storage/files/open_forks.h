@@ -102,6 +102,10 @@ ErrorCode closeFork(FileReference reference);
 /// Makes the file of a deferred fork and writes what was kept for it.
 ErrorCode makeDeferredFork(OpenFork& open);
 
+/// Takes the length of a fork that has a file of its own from the disk: other programs write, too.
+/// Its mutex is held.
+ErrorCode measureFork(const OpenFork& open);
+
 /// noError, or why the fork can't be written.
 ErrorCode testWritable(OpenFork& open);
 

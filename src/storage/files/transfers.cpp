@@ -35,6 +35,15 @@ std::int64_t target(std::int16_t positioning, std::int64_t offset, std::int64_t 
   }
 }
 
+/// Measures the fork anew for what doesn't lie in front of its known end.
+ErrorCode measureFor(const OpenFork& open, std::int16_t positioning, std::int64_t offset,
+                     std::int64_t count = 0) {
+  const std::int64_t length = lengthOf(open);
+  const bool isInside = (positioning & 3) != fromEnd &&
+                        target(positioning, offset, open.position, length) + count <= length;
+  return isInside ? noError : measureFork(open);
+}
+
 /// Moves the open within its fork. Outside there is only the nearer end, and an error.
 ErrorCode movePosition(OpenFork& open, std::int16_t positioning, std::int64_t offset) {
   const std::int64_t length = lengthOf(open);
@@ -150,6 +159,8 @@ ErrorCode planTransfer(std::shared_ptr<OpenFork> open, const FileTransfer& reque
   }
   SharedFork& fork = *open->fork;
   const std::lock_guard lock(fork.mutex);
+  if (const ErrorCode error = measureFor(*open, request.positioning, request.offset, count))
+    return error;
   if (request.direction == Direction::write) {
     std::int64_t start;
     if (const ErrorCode error = placeWrite(*open, request, count, &start)) return error;
@@ -214,13 +225,8 @@ ErrorCode transfer(FileReference reference, FileTransfer* request) {
 ErrorCode forkLength(FileReference reference, std::int32_t* out) {
   const auto open = findOpenFork(reference);
   if (!open) return fileNotOpenError;
-  SharedFork& fork = *open->fork;
-  const std::lock_guard lock(fork.mutex);
-  if (!open->deferred && isWholeFile(fork.place.convention)) {
-    const std::int64_t size = platform::GetFileSize(open->file);  // another program may write, too
-    if (size < 0) return lastFileError();
-    fork.setLength(std::max<std::int64_t>(size - fork.place.range.start, 0));
-  }
+  const std::lock_guard lock(open->fork->mutex);
+  if (const ErrorCode error = measureFork(*open)) return error;
   *out = in32Bits(lengthOf(*open));
   return noError;
 }
@@ -253,7 +259,8 @@ ErrorCode setForkPosition(FileReference reference, std::int16_t positioning, std
   if (!open) return fileNotOpenError;
   const TransferScope scope(*open);
   const std::lock_guard lock(open->fork->mutex);
-  return movePosition(*open, positioning, offset);
+  const ErrorCode error = measureFor(*open, positioning, offset);
+  return error ? error : movePosition(*open, positioning, offset);
 }
 
 ErrorCode allocateFileSpace(FileReference reference, std::int32_t* count) {
