@@ -160,6 +160,14 @@ void saveAll() {
   for (const Kind kind : kinds) EXPECT_EQ(open(kind)->save('b'), noError);
 }
 
+void extendAll() {
+  for (const Kind kind : kinds) {
+    const auto document = open(kind);
+    document->edit('b');
+    EXPECT_EQ(document->save('b'), noError);
+  }
+}
+
 struct Event {
   const char* name;
   void (*happens)();
@@ -171,6 +179,7 @@ constexpr ErrorCode no = resourceMapReadOnlyError;
 const Event events[] = {
     {"nothing", [] {}, {}},
     {"saved", saveAll, {no, no, no, 0}, 'b'},
+    {"extended", extendAll, {no, no, no, 0}, 'b'},
     {"saved in place",
      [] {
        forEachFile(".",
@@ -243,6 +252,7 @@ TEST_F(ChangedMeanwhile, AreSavedOrRefused) {
       std::vector<std::unique_ptr<Document>> documents;
       for (const Kind kind : kinds) {
         documents.push_back(open(kind, event.staysOpen));
+        EXPECT_TRUE(documents.back()->has(0)) << names[kind];
         documents.back()->edit('a');
       }
       OtherProgram("LetsItHappen", *folder).finish();
@@ -258,6 +268,20 @@ TEST_F(ChangedMeanwhile, AreSavedOrRefused) {
         EXPECT_EQ(documents[kind]->save('a'), no) << names[kind];  // still
       }
     }
+}
+
+TEST_F(ChangedMeanwhile, GoOnWhenTheyWereOpenedThroughALink) {
+  begin(0);
+  fs::create_symlink(fs::path("..") / names[filmInDataFork], "new/link.mov");
+  const OwnedMovie movie = openMovie(FileSpec("new/link.mov"));
+  putCopies("");
+  MovieSetPreferredVolume(movie, 'a');
+  const FileSpec spec(names[filmInDataFork]);
+  FileReference file = 0;
+  MovieFileOpen(&spec, &file, FilePermission::readWrite);
+  EXPECT_EQ(MovieFileUpdateResource(movie, file, movieInDataFork, nullptr), noError);
+  MovieFileClose(file);
+  EXPECT_NO_THROW(addVideoTrack(movie));
 }
 
 /// As another program has it that sleeps in the middle of a save.

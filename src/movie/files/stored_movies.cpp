@@ -11,8 +11,8 @@ namespace lumenfold {
 ErrorCode identifyMovie(const FileSpec& file, std::int16_t id, const ByteSource& atom,
                         std::optional<StoredMovie>* out) {
   constexpr std::int32_t pieceSize = 0x10000;
-  const std::string path = canonicalPath(file.path());
-  StoredMovie movie = {path, platform::identityOf(path), id, 0};
+  const std::string path = canonicalPath(file.path()), place = platform::pathBehindLinks(path);
+  StoredMovie movie = {place.empty() ? path : place, platform::identityOf(path), id, 0};
   std::vector<std::uint8_t> piece;
   for (std::int32_t offset = 0; offset < atom.size; offset += pieceSize) {
     piece.resize(static_cast<std::size_t>(std::min(pieceSize, atom.size - offset)));
@@ -45,7 +45,8 @@ void noteWritten(MovieRecord& movie, const StoredMovie& written) {
   auto& known = movie.stored;
   if (known && !known->sharesFileWith(written)) return;
   if (!known || known->id == written.id) known = written;
-  if (defaultPath(movie) == written.path) noteDefaultFile(movie);
+  if (written.file && platform::identityOf(defaultPath(movie)) == written.file)
+    noteDefaultFile(movie);
 }
 
 void noteWritten(MovieRecord& movie, const MovieRecord& made) {
