@@ -231,14 +231,14 @@ TEST_F(SoundTrack, Loops) {
 
 class LoopingSound : public SoundTrack {
  protected:
-  void SetUp() override { addLoop(rate); }
+  void SetUp() override { addLoop(rate, rate / 2); }
 
-  void addLoop(int frames) {
+  void addLoop(int frames, int framesInChunk) {
     sound = countedFrames(frames);
     addTrack(movie, soundMediaType, rate, 0, 0, [&](Media media) {
-      for (int first = 0; first < frames; first += rate / 2)
+      for (int first = 0; first < frames; first += framesInChunk)
         addFrames(media,
-                  {sound.begin() + first, sound.begin() + std::min(first + rate / 2, frames)});
+                  {sound.begin() + first, sound.begin() + std::min(first + framesInChunk, frames)});
     });
     MovieSetActive(movie, true);
     setLooping(movie);
@@ -287,7 +287,7 @@ class LongerLoopOnWaveOut : public LoopingSound {
  protected:
   void SetUp() override {
     SetSoundOutputDevice(soundDevice(waveOutDeviceSubtype));
-    addLoop(rate * 27 / 10);
+    addLoop(rate * 27 / 10, rate / 10);
   }
   void TearDown() override { SetSoundOutputDevice(soundDevice(directSoundDeviceSubtype)); }
 };

@@ -30,8 +30,8 @@ void setPitch(SoundHeader& header, SampleRate sampleRate, double factor) {
 
 /// Another format needs another chain, which the feeding thread can't build.
 bool mayFollow(const SoundRun& run, const SoundRun& next) {
-  return !next.wrapped && !next.played && next.start == run.end && next.chunk->isLoaded() &&
-         next.descriptionIndex == run.descriptionIndex;
+  return next.wrapped == run.wrapped && !next.played && next.start == run.end &&
+         next.chunk->isLoaded() && next.descriptionIndex == run.descriptionIndex;
 }
 
 }  // namespace
