@@ -370,19 +370,21 @@ std::int32_t StandardHandler::addSampleReference(std::int32_t offset, std::int32
 }
 
 /// Samples without their movie would be lost, so some room is left for that. It is measured only
-/// now and then: by the next time no media has used it up, nor have the tables.
+/// now and then: whatever the movie's tracks have taken since counts as if it lay in this file.
 std::int32_t StandardHandler::takeRoom(DataReferenceEntry& entry, std::int32_t size,
                                        std::int32_t count, std::uint16_t flags) const {
   constexpr std::int64_t entrySize = 4, otherEntries = 64, measurements = 16;
   const bool sync = !(flags & sampleNotSync);
   const std::int64_t entries = table_ ? table_->entriesFor(count, size / count, sync) : 0;
   const std::int64_t taken = size + entries * entrySize + otherEntries;
-  if (media_ && taken > entry.roomForSure) {
-    const std::int64_t room = roomForSamples(movieOf(**media_), entry.handler);
+  if (!media_) return noError;
+  MovieRecord& movie = movieOf(**media_);
+  if (movie.samplesTaken + taken > entry.roomLasts) {
+    const std::int64_t room = roomForSamples(movie, entry.handler);
     if (taken > room) return diskFullError;
-    entry.roomForSure = room / measurements;
+    entry.roomLasts = movie.samplesTaken + room / measurements;
   }
-  entry.roomForSure -= taken;
+  movie.samplesTaken += taken;
   return noError;
 }
 

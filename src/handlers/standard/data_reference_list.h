@@ -22,7 +22,7 @@ struct DataReferenceEntry {
   InstanceReference handler = 0;  // opened when it is needed; the list closes it
   bool given = false;             // the handler knows the reference
   bool reading = false, writing = false;
-  std::int64_t roomForSure = 0;  // for samples, while it is open for writing
+  std::int64_t roomLasts = 0;  // until the movie's samplesTaken get there
 
   std::int32_t closeReading() {
     return std::exchange(reading, false) ? DataHandlerCloseForRead(handler) : noError;
@@ -44,7 +44,7 @@ class DataReferenceList {
   DataReferenceEntry* at(std::int32_t index);
   ErrorCode add(OwnedHandle reference, FourCharacterCode type, std::uint32_t flags);
   void forgetRoom() {
-    for (DataReferenceEntry& entry : entries_) entry.roomForSure = 0;
+    for (DataReferenceEntry& entry : entries_) entry.roomLasts = 0;
   }
 
   /// The 'dinf' atom. The movie, which may be null, knows which file it came from.

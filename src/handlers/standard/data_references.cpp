@@ -313,7 +313,7 @@ std::int32_t StandardHandler::openWriting(std::int16_t index) {
   if (const std::int32_t error = giveReference(*entry)) return error;
   const std::int32_t error = DataHandlerOpenForWrite(entry->handler);
   entry->writing = error == noError;
-  entry->roomForSure = 0;
+  entry->roomLasts = 0;
   return error;
 }
 

@@ -261,7 +261,8 @@ struct MovieRecord {
   bool tracksChanged = false;  // the handlers must look at their track references again
   bool creationFlag = false;   // newMovieFlagged
   bool stopAskingForLostFiles = false;
-  bool hasItsRoom = false;  // in the file with its samples, which needn't leave any then
+  bool hasItsRoom = false;        // in the file with its samples, which needn't leave any then
+  std::int64_t samplesTaken = 0;  // bytes, with their tables, since it was opened
 
   TimeBase timeBase = nullptr;
   TimeCallback rateCallback = nullptr, jumpCallback = nullptr;

@@ -57,11 +57,11 @@ class MovieFiles : public testing::Test {
     return file;
   }
 
-  static void fillAllButAMegabyte(FileReference file) {
+  static void leaveRoom(FileReference file, std::int32_t room = 1'000'000) {
     std::int32_t count = 4;
     ASSERT_EQ(MovieFileAppendMediaData(file, &count, "data", nullptr), noError);
     ASSERT_EQ(MovieFileFlush(file), noError);
-    ASSERT_EQ(SetFileLength(file, 0x7FFFFFFF - 1'000'000), noError);
+    ASSERT_EQ(SetFileLength(file, 0x7FFFFFFF - room), noError);
   }
 
   /// "top.mov" has two tracks whose samples lie in "a.mov", and maybe one with samples of its own.
@@ -446,7 +446,7 @@ TEST_F(MovieFiles, AForkEndsAtTwoGigabytes) {
 
 TEST_F(MovieFiles, ARecordingIsFullWhileItsMovieStillFits) {
   FileMovie movie(spec);
-  fillAllButAMegabyte(movie.file());
+  leaveRoom(movie.file());
 
   // Small samples of all sizes have the longest tables.
   constexpr TestVideo video = {};
@@ -477,7 +477,7 @@ TEST_F(MovieFiles, ARecordingThatIsSavedNowAndThenLosesNothingWhenItsFileIsFull)
   for (const int interval : {64, 98, 132}) {
     SCOPED_TRACE(interval);
     FileMovie movie(spec);
-    fillAllButAMegabyte(movie.file());
+    leaveRoom(movie.file());
     const auto save = [&] {
       return MovieFileUpdateResource(movie, movie.file(), movieInDataFork, nullptr);
     };
@@ -498,7 +498,7 @@ TEST_F(MovieFiles, ASampleIsRefusedWhenAllOthersNeedTheirOwnTableEntriesForIt) {
   const TestHandle description(bytesOfValue(describeVideo({}))), data(std::string(32, 'x'));
   for (const auto& [size, flags] : {std::pair{21, 0}, {20, int{sampleNotSync}}}) {
     FileMovie movie(spec);
-    fillAllButAMegabyte(movie.file());
+    leaveRoom(movie.file());
     addTrack(movie, videoMediaType, 600, 8, 6, [&](Media media) {
       const auto add = [&](std::int32_t bytes, int sampleFlags) {
         return MediaAddSample(media, data, 0, bytes, 1, description, 1,
@@ -510,6 +510,45 @@ TEST_F(MovieFiles, ASampleIsRefusedWhenAllOthersNeedTheirOwnTableEntriesForIt) {
     });
     EXPECT_NO_THROW(movie.save());
   }
+}
+
+TEST_F(MovieFiles, ASoundIsRecordedUntilItsFileIsFull) {
+  const TestHandle image(bytesOfValue(describeVideo({}))), sound(bytesOfValue(describeSound({}))),
+      data(std::string(4000, 'x'));
+  FileMovie movie(spec);
+  leaveRoom(movie.file());
+  int sounds = 0;
+  addTrack(movie, soundMediaType, 8000, 0, 0, [&](Media heard) {
+    const auto addSound = [&] {
+      return MediaAddSample(heard, data, 0, 400, 1, sound, 200, 0, nullptr);
+    };
+    while (sounds < 1500 && addSound() == noError) ++sounds;
+    addTrack(movie, videoMediaType, 600, 8, 6, [&](Media seen) {
+      while (MediaAddSample(seen, data, 0, 100, 1, image, 1, 0, nullptr) == noError) {
+      }
+    });
+    while (addSound() == noError) {
+    }
+  });
+  EXPECT_EQ(sounds, 1500);
+  EXPECT_NO_THROW(movie.save());
+}
+
+TEST_F(MovieFiles, ManyTracksShareTheRoomOfTheirFile) {
+  const TestHandle image(bytesOfValue(describeVideo({}))), data(std::string(4000, 'x'));
+  FileMovie movie(spec);
+  leaveRoom(movie.file(), 8'000'000);
+  std::vector<Media> all;
+  for (int i = 0; i < 40; ++i)
+    all.push_back(TrackNewMedia(MovieNewTrack(movie, 8 * fixedOne, 6 * fixedOne, 0), videoMediaType,
+                                600, nullptr, 0));
+  for (const Media media : all) ASSERT_EQ(MediaOpenDataHandlers(media), noError);
+  const auto add = [&](Media media) {
+    return MediaAddSample(media, data, 0, 4000, 1, image, 1, 0, nullptr);
+  };
+  while (std::ranges::all_of(all, [&](Media media) { return add(media) == noError; })) {
+  }
+  EXPECT_NO_THROW(movie.save());
 }
 
 TEST_F(MovieFiles, AMovieThatMovedWithItsDataOpensWithoutAQuestion) {
