@@ -13,6 +13,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
+#include <optional>
 #include <string_view>
 #include <thread>
 #include <utility>
@@ -20,7 +21,6 @@
 #include "platform/host/keys.h"
 #include "platform/system/process.h"
 #include "platform/system/quiet_thread.h"
-#include "platform/system/sleeping.h"
 #include "platform/user/screen_copy.h"
 
 namespace lumenfold::platform::host {
@@ -31,8 +31,9 @@ using Time = std::chrono::steady_clock;
 
 constexpr auto livelyPause = 8ms, restingPause = 60ms, livelyFor = 500ms;
 
-/// Nobody waits longer for a display that hangs. One at the far end of a slow line takes 10 s.
-constexpr auto patience = 60s;
+/// A display that hangs is waited for only once, and no longer. One at the far end of a slow line
+/// takes 10 s.
+constexpr auto patience = 30s;
 
 constinit std::atomic<bool> windowIsAllowed{true};
 
@@ -170,15 +171,11 @@ class Watcher {
   }
 
   bool findsDisplay() {
-    bool found = false;
-    runSleep([&] {
-      std::unique_lock lock(mutex_);
-      asked_ = true;
-      changed_.notify_all();
-      changed_.wait_for(lock, patience, [this] { return state_ != State::undecided; });
-      found = state_ == State::showing;
-    });
-    return found;
+    std::unique_lock lock(mutex_);
+    if (!asked_) asked_ = Time::now();
+    changed_.notify_all();
+    changed_.wait_until(lock, *asked_ + patience, [this] { return state_ != State::undecided; });
+    return state_ == State::showing;
   }
 
   /// A thread that hangs on the display doesn't keep the process.
@@ -208,7 +205,7 @@ class Watcher {
   }
 
   void run() {
-    waitForPicture([this] { return asked_; });
+    waitForPicture([this] { return asked_.has_value(); });
     const Sdl* const video = ending_ ? nullptr : startVideo();
     if (!video) return;
     enter(State::showing);
@@ -233,7 +230,7 @@ class Watcher {
   std::mutex mutex_;
   std::condition_variable changed_;
   State state_ = State::undecided;
-  bool asked_ = false;
+  std::optional<Time::time_point> asked_;  // since when somebody waits for an answer
   std::atomic<bool> ending_{false};
 };
 

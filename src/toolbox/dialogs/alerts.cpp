@@ -6,7 +6,6 @@
 
 #include "frame/globals.h"
 #include "frame/operations.h"
-#include "frame/threads/library_lock.h"
 #include "platform/host/window.h"
 #include "toolbox/dialogs/dialogs.h"
 
@@ -52,8 +51,8 @@ std::int16_t runAlert(std::int16_t id, ModalFilter filter) {
   const platform::HWND native = GetNativeWindowHandle(dialog);
   std::int16_t hit = 0;
   // Without a filter, nothing could end it when it has no items or nobody hits them.
-  const bool canEnd = filter || (DialogCountItems(dialog) > 0 &&
-                                 callInWaitScope(platform::host::somebodyCanAnswer));
+  const bool canEnd =
+      filter || (DialogCountItems(dialog) > 0 && platform::host::somebodyCanAnswer());
   if (canEnd && (icon || Icon == noIcon)) {
     ShowWindowRecord(dialog);
     hit = runClientDialog(dialog, filter);

@@ -166,7 +166,7 @@ void noteShowing(ToolboxWindow* dialog) {
 }
 
 std::int16_t DialogModalLoop(ToolboxDialog* dialog, ModalFilter filter) {
-  return callInWaitScope(platform::host::somebodyCanAnswer) ? runClientDialog(dialog, filter) : 0;
+  return platform::host::somebodyCanAnswer() ? runClientDialog(dialog, filter) : 0;
 }
 
 std::int16_t runClientDialog(ToolboxDialog* dialog, ModalFilter filter) {

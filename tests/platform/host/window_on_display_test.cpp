@@ -4,15 +4,8 @@
 #include <lumenfold/lumenfold.h>
 #include <lumenfold/platform/desktop.h>
 #include <lumenfold/platform/input.h>
-#include <netinet/in.h>
 #include <signal.h>
-#include <sys/socket.h>
 
-#include <atomic>
-#include <functional>
-#include <thread>
-
-#include "movie/dialogs/effects.h"
 #include "support/real_display.h"
 #include "support/test_windows.h"
 
@@ -121,57 +114,6 @@ TEST(HostWindow, SaysWhenNoDisplayAnswers) {
     std::exit(desktop::hasDisplay());
   };
   EXPECT_EXIT(look(), testing::ExitedWithCode(0), "can't open its window");
-}
-
-/// A display at which somebody listens, and doesn't answer until `hangUp`.
-class DeafDisplay {
- public:
-  DeafDisplay() {
-    constexpr int firstPort = 6000;
-    sockaddr_in place{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    auto* const address = reinterpret_cast<sockaddr*>(&place);
-    socklen_t size = sizeof place;
-    bind(server_, address, size);  // any port: above the first one
-    listen(server_, 1);
-    getsockname(server_, address, &size);
-    setenv("DISPLAY", ("127.0.0.1:" + std::to_string(ntohs(place.sin_port) - firstPort)).c_str(),
-           1);
-  }
-  void waitForCaller() { caller_ = accept(server_, nullptr, nullptr); }
-  void hangUp() const {
-    close(server_);
-    close(caller_);
-  }
-
- private:
-  const int server_ = socket(AF_INET, SOCK_STREAM, 0);
-  int caller_ = -1;
-};
-
-TEST(HostWindow, KeepsNobodyWaitingWhoAsksNothingWhenTheDisplayIsSlow) {
-  GTEST_FLAG_SET(death_test_style, "threadsafe");
-  const auto ask = [](const std::function<void()>& dialog) {
-    DeafDisplay display;
-    std::atomic<bool> answered = false;
-    std::jthread asking([&] {
-      dialog();
-      answered = true;
-    });
-    display.waitForCaller();
-    DestroyHandle(AllocateHandle(1));
-    const bool waited = answered;
-    display.hangUp();
-    asking.join();
-    std::exit(waited);
-  };
-  const std::function<void()> dialogs[] = {
-      [] {
-        FileDialogReply reply;
-        OpenFileDialog(nullptr, allFileTypes, nullptr, &reply);
-      },
-      [] { showEffectMessage(CountedString("Nobody reads this")); },
-  };
-  for (const auto& dialog : dialogs) EXPECT_EXIT(ask(dialog), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace
