@@ -216,6 +216,33 @@ TEST_F(Order, WhatIsTypedWhileTheProgramIsBusyWaitsForWhatCameBefore) {
   ControlDispose(text);
 }
 
+TEST_F(Order, AClickInAnotherFieldLosesNothingOfWhatIsTypedBeforeIt) {
+  ControlHandle fields[2];
+  for (std::int16_t i = 0; i < 2; ++i) {
+    const Rectangle place{static_cast<std::int16_t>(100 + 40 * i), 10,
+                          static_cast<std::int16_t>(120 + 40 * i), 110};
+    fields[i] =
+        ControlCreate(document, &place, nullptr, true, 0, 0, 1, controlDefinition::editText, 0);
+  }
+  kCtrlFocus(ControlGetComponent(fields[0]));
+  user.key(VK_TAB).wait(1000);
+  user.handleEvents([&](const ToolboxEvent& event) {
+    if (event.what != keyDownEvent || event.message != keyWord::tab) return;
+    desktop::typeText("\nab");
+    const POINT second = pointIn(document, {150, 50});
+    desktop::moveMouse(second.x, second.y);
+    strike(VK_LBUTTON);
+    desktop::typeText("cd");
+    for (int turn = 0; turn < 30; ++turn) EventCheckUserCancel(nullptr);
+  });
+  for (const char* expected : {"ab", "cd"}) {
+    CountedString typed;
+    DialogGetItemText(fields[*expected == 'c'], typed);
+    EXPECT_EQ(typed.view(), expected);
+  }
+  for (const ControlHandle each : fields) ControlDispose(each);
+}
+
 TEST_F(Order, EscapeCancelsOnceAndTakesNoOtherKeyWithIt) {
   int cancels = 0;
   user.key(VK_TAB).wait(1000);

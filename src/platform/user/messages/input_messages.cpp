@@ -1,6 +1,8 @@
 // From what the user has done to messages. A deed finds its window only when it is taken, so that a
 // key behind a click goes where the click has put the focus.
 
+#include <lumenfold/platform/controls.h>
+
 #include <algorithm>
 #include <utility>
 
@@ -230,11 +232,18 @@ bool TranslateMessage(const MSG* message) {
 InputGrab::InputGrab(HWND window) : window_(window) {
   const auto lock = lockGdi();
   before_ = std::exchange(attention().grab, window);
+  std::erase_if(ownQueue()->posted, [this](const MSG& each) {
+    const bool isTyped = each.message == WM_CHAR || each.message == lateKeyMessage;
+    if (isTyped) typedBefore_.push_back(each);
+    return isTyped;
+  });
 }
 
 InputGrab::~InputGrab() {
   const auto lock = lockGdi();
   attention().grab = before_;
+  auto& posted = ownQueue()->posted;
+  posted.insert(posted.begin(), typedBefore_.begin(), typedBefore_.end());
 }
 
 std::optional<MSG> InputGrab::next() const {

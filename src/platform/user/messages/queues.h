@@ -91,7 +91,8 @@ bool runKeyboardHooks(WPARAM key, LPARAM keyData);
 /// Waits for any message but WM_QUIT: for loops inside the client's own.
 MSG waitForMessage();
 
-/// While it lasts, all mouse and key messages go to the window, which may be hidden.
+/// While it lasts, all mouse and key messages go to the window, which may be hidden. Characters
+/// that were typed before wait until it ends.
 class InputGrab {
  public:
   explicit InputGrab(HWND window);
@@ -109,6 +110,7 @@ class InputGrab {
 
  private:
   HWND window_, before_;
+  std::vector<MSG> typedBefore_;
 };
 
 }  // namespace lumenfold::platform
