@@ -291,8 +291,8 @@ inline constexpr Operation<0x03, 125, ErrorCode(ImageSequence, std::uint8_t flag
 inline constexpr Operation<0x03, 98, void(ImageSequence)> CodecScreenBitsService;
 
 /// Reports a band, with the completion record that came with it. sequenceAbortedError asks the
-/// codec to call FlushImageSequence. That waits for the client's call, which may wait for the
-/// codec, unless the codec's own thread has called RegisterInterruptThread.
+/// codec to call FlushImageSequence. Like all but these services, that waits for the client's call,
+/// which may wait for the codec, unless the codec's thread has called RegisterInterruptThread.
 inline constexpr Operation<0x03, 130,
                            ErrorCode(ImageSequence, ErrorCode result, std::uint16_t completionFlags,
                                      const CodecCompletionProc*)>
