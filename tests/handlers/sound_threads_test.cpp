@@ -293,11 +293,18 @@ class LongerLoopOnWaveOut : public LoopingSound {
 };
 
 TEST_F(LongerLoopOnWaveOut, HasNoHoleWhereItsBeginningIsReadAnew) {
+  const SoundSamples silence(5 * rate);
+  const AddressedSoundHeader background = soundHeaderFor(silence, 1);
+  SoundChannel* other = nullptr;  // it keeps the device busy
+  ASSERT_EQ(NewSoundChannel(&other, sampledSynthesizer, 0, nullptr), noError);
+  const ChannelCommand play = {playSoundCommand, 0, toWord(&background)};
+  QueueChannelCommand(other, &play, true);
   MovieStart(movie);
   playFor(movie, 2000, 50);
   const platform::SoundListener listener;
   playFor(movie, 2000, 50);
   EXPECT_LE(std::ranges::count(listener.heard(), StereoFrame{}), 6);
+  DisposeSoundChannel(other, true);
 }
 
 TEST_F(LongerLoopOnWaveOut, BeginsAnewWhenTheMovieSlowsDownJustBeforeItWraps) {
