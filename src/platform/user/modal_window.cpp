@@ -103,6 +103,7 @@ HWND ModalWindow::add(const char* kind, const std::string& title, std::uint32_t 
 int ModalWindow::run(HWND focus) {
   if (!host::somebodyCanAnswer()) answer_ = IDCANCEL;
   {
+    const TypedBefore typedBefore;
     const OthersDisabled others(window_);
     const DialogKeys keys;
     ShowWindow(window_, SW_SHOW);

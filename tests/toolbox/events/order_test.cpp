@@ -198,6 +198,7 @@ TEST_F(Order, WhatIsTypedWhileTheProgramIsBusyWaitsForWhatCameBefore) {
     };
     kCtrlFocus(ControlGetComponent(text));
     user.type("a").key(VK_TAB).wait(1000);
+    if (polls) user.key(VK_ESCAPE).wait(500);
     user.handleEvents([&](const ToolboxEvent& event) {
       if (event.what != keyDownEvent) return;
       if (event.message == VK_RETURN) finishEntry();
@@ -208,6 +209,7 @@ TEST_F(Order, WhatIsTypedWhileTheProgramIsBusyWaitsForWhatCameBefore) {
       for (int turn = 0; turn < 30; ++turn)
         polls ? void(EventCheckUserCancel(nullptr)) : sleepOnClock(10);
       if (flushes) EventFlush(eventMask::all, 0);
+      if (polls) PickColor({}, CountedString(), &color, &color);
     });
     finishEntry();
     EXPECT_EQ(entries,

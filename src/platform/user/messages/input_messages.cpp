@@ -229,21 +229,29 @@ bool TranslateMessage(const MSG* message) {
 
 // ---- Grabs
 
+TypedBefore::TypedBefore() {
+  const auto lock = lockGdi();
+  std::erase_if(ownQueue()->posted, [this](const MSG& each) {
+    const bool isTyped = each.message == WM_CHAR || each.message == lateKeyMessage;
+    if (isTyped) characters_.push_back(each);
+    return isTyped;
+  });
+}
+
+TypedBefore::~TypedBefore() {
+  const auto lock = lockGdi();
+  auto& posted = ownQueue()->posted;
+  posted.insert(posted.begin(), characters_.begin(), characters_.end());
+}
+
 InputGrab::InputGrab(HWND window) : window_(window) {
   const auto lock = lockGdi();
   before_ = std::exchange(attention().grab, window);
-  std::erase_if(ownQueue()->posted, [this](const MSG& each) {
-    const bool isTyped = each.message == WM_CHAR || each.message == lateKeyMessage;
-    if (isTyped) typedBefore_.push_back(each);
-    return isTyped;
-  });
 }
 
 InputGrab::~InputGrab() {
   const auto lock = lockGdi();
   attention().grab = before_;
-  auto& posted = ownQueue()->posted;
-  posted.insert(posted.begin(), typedBefore_.begin(), typedBefore_.end());
 }
 
 std::optional<MSG> InputGrab::next() const {

@@ -91,8 +91,18 @@ bool runKeyboardHooks(WPARAM key, LPARAM keyData);
 /// Waits for any message but WM_QUIT: for loops inside the client's own.
 MSG waitForMessage();
 
-/// While it lasts, all mouse and key messages go to the window, which may be hidden. Characters
-/// that were typed before wait until it ends.
+/// While it lasts, the thread's characters that were typed before wait.
+class TypedBefore {
+ public:
+  TypedBefore();
+  ~TypedBefore();
+  TypedBefore(const TypedBefore&) = delete;
+
+ private:
+  std::vector<MSG> characters_;
+};
+
+/// While it lasts, all mouse and key messages go to the window, which may be hidden.
 class InputGrab {
  public:
   explicit InputGrab(HWND window);
@@ -110,7 +120,7 @@ class InputGrab {
 
  private:
   HWND window_, before_;
-  std::vector<MSG> typedBefore_;
+  TypedBefore typedBefore_;
 };
 
 }  // namespace lumenfold::platform
