@@ -270,6 +270,23 @@ TEST_F(ChangedMeanwhile, AreSavedOrRefused) {
     }
 }
 
+TEST_F(ChangedMeanwhile, AreNotReplacedBySelfContainedOnesEither) {
+  begin(0);
+  for (const Kind kind : {film, filmInDataFork}) {
+    FileSpec spec(names[kind]);
+    const OwnedMovie movie = openMovie(spec);
+    EXPECT_EQ(open(kind)->save('b'), noError);
+    EXPECT_EQ(MovieConvertToFile(movie, nullptr, &spec, movieFileType, 0, 0, nullptr, 0,
+                                 exportAsSelfContainedMovie),
+              no);
+    if (kind == filmInDataFork) {
+      EXPECT_EQ(MovieFlattenToNew(movie, flattenWithMovieAtom, &spec, 0, 0, 0), nullptr);
+      EXPECT_EQ(TakeMovieError(), no);
+    }
+    EXPECT_TRUE(open(kind)->has('b')) << names[kind];
+  }
+}
+
 TEST_F(ChangedMeanwhile, GoOnWhenTheyWereOpenedThroughALink) {
   begin(0);
   fs::create_symlink(fs::path("..") / names[filmInDataFork], "new/link.mov");

@@ -252,6 +252,23 @@ class FlatFile {
                   [&] { return movieAtom ? retireEarlierMovies() : noError; });
   }
 
+  /// Whether the source's movie atom may take the place of the one that the file has.
+  ErrorCode testReplacing(const MovieRecord& source, const FlattenDestination& to) const {
+    const auto old = std::ranges::find(earlier_.atoms, movieResourceType, &TopLevelAtom::type);
+    FileSpec file;
+    if (old == earlier_.atoms.end() || to.type != fileReferenceType ||
+        ResolveFileReference(to.reference, nullptr, 0, &file, nullptr) != noError)
+      return noError;
+    ByteSource data;
+    std::optional<StoredMovie> present;
+    return inTurn(
+        [&] { return sourceOfDataHandler(handler_, &data); },
+        [&] { return DataHandlerOpenForRead(handler_); },
+        [&] { return identifyMovie(file, movieInDataFork, sourceOfAtom(data, *old), &present); },
+        [&] { return DataHandlerCloseForRead(handler_); },
+        [&] { return lumenfold::testReplacing(source, *present); });
+  }
+
   void cutBack() {
     if (!start_) return;
     DataHandlerOpenForWrite(handler_);
@@ -318,6 +335,7 @@ ErrorCode fillFile(FlatFile& file, MovieRecord& source, std::uint32_t flags,
   MovieCopier copier(source, flags, false);
   OwnedHandle atom;
   ErrorCode error = copier.run(to);
+  if (!error) noteOrigin(**copier.movie(), source);
   if (!error && flags & flattenWithMovieAtom)
     error = newMovieAtom(copier.movie(), flags, (*copier.movie())->defaultDataReference, &atom);
   if (!error) error = file.finish(atom);
@@ -326,7 +344,7 @@ ErrorCode fillFile(FlatFile& file, MovieRecord& source, std::uint32_t flags,
       ResolveFileReference(to.reference, nullptr, 0, &spec, nullptr) == noError)
     noteWritten(**copier.movie(), identifyMovie(spec, movieInDataFork, atom));
   if (!error) *out = copier.release();
-  if (!error) noteWritten(source, ***out);
+  if (!error && atom) noteWritten(source, ***out);
   return error;
 }
 
@@ -352,6 +370,7 @@ ErrorCode flatten(MovieRecord& source, std::uint32_t flags, const void* destinat
     if (const ErrorCode error = measure(source, flags, &room)) return error;
   FlatFile file;
   ErrorCode error = file.begin(to, creator, deleteFirst, room);
+  if (!error && flags & flattenWithMovieAtom) error = file.testReplacing(source, to);
   if (!error) error = fillFile(file, source, flags, to, out);
   if (error) file.cutBack();
   return error;

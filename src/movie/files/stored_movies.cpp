@@ -41,6 +41,11 @@ ErrorCode testReplacing(const MovieRecord& movie, const StoredMovie& present) {
   return isNews ? resourceMapReadOnlyError : noError;
 }
 
+void noteOrigin(MovieRecord& made, const MovieRecord& source) {
+  if (source.stored && isSameFile(source.stored->path, defaultPath(made)))
+    made.stored = source.stored;
+}
+
 void noteWritten(MovieRecord& movie, const StoredMovie& written) {
   auto& known = movie.stored;
   if (known && !known->sharesFileWith(written)) return;

@@ -15,6 +15,9 @@ StoredMovie identifyMovie(const FileSpec& file, std::int16_t id, Handle atom);
 /// resourceMapReadOnlyError when it lies where the movie came from, and is another by now.
 ErrorCode testReplacing(const MovieRecord& movie, const StoredMovie& present);
 
+/// A movie made of another, to be written where that came from, takes its place there.
+void noteOrigin(MovieRecord& made, const MovieRecord& source);
+
 /// After a movie was written to a file that it may have come from: then it goes on from there.
 void noteWritten(MovieRecord& movie, const StoredMovie& written);
 
