@@ -177,7 +177,7 @@ class ListComponent {
     if (m.number == WM_COMMAND && (code == LBN_SELCHANGE || code == LBN_DBLCLK)) {
       readSelection();
       if (columnCount() > 1) redrawChild(box_);  // it has drawn before the cells changed
-      notifyOfClick(code == LBN_DBLCLK);
+      if (IsWindow(m.window)) notifyOfClick(code == LBN_DBLCLK);
     }
     passOnChildCreation(m);
     return {};
@@ -205,8 +205,13 @@ class ListComponent {
 
   // ---- Drawing
 
+  /// Also true when the client has disposed of the list: then there is nothing to draw, either.
   bool dropsExtraSelection(const DRAWITEMSTRUCT& row) const {
-    if (!selectsSeveral_ || !(row.itemState & ODS_SELECTED) || !clientWantsOneRow()) return false;
+    if (!selectsSeveral_ || !(row.itemState & ODS_SELECTED)) return false;
+    const HWND box = box_;
+    const bool wantsOne = clientWantsOneRow();
+    if (!IsWindow(box)) return true;
+    if (!wantsOne) return false;
     if (send(LB_GETSELCOUNT) <= send(LB_GETSEL, row.itemID)) return false;
     send(LB_SETSEL, false, row.itemID);
     return true;
@@ -298,7 +303,7 @@ class ListComponent {
     (*list_)->lastClick = cell;
     if (selectsSeveral_) send(LB_SETSEL, false, -1);
     showSelection(true, cell, list_);
-    notifyOfClick(m.number == WM_LBUTTONDBLCLK);
+    if (IsWindow(m.window)) notifyOfClick(m.number == WM_LBUTTONDBLCLK);
     return 0;
   }
 

@@ -260,6 +260,28 @@ TEST_F(Lists, WithColumnsSelectSingleCells) {
   EXPECT_EQ(selection(), std::vector{290});
 }
 
+TEST_F(Lists, MayBeDisposedOfInEachNotice) {
+  static int rest;
+  static ListHandle shown;
+  for (const std::int16_t columns : {1, 2}) {
+    int notice = 0;
+    do {
+      makeFilled(3, columns);
+      rest = ++notice;
+      shown = list;
+      ListSetNotifyProc(
+          [](ListHandle, FourCharacterCode, void*) {
+            if (--rest == 0) ListDispose(std::exchange(shown, nullptr));
+          },
+          list);
+      user.click(line(0)).click(line(1)).key(VK_DOWN);
+      user.finish();
+      list = shown;
+    } while (!list);
+    EXPECT_GT(notice, 6) << columns;
+  }
+}
+
 TEST_F(Lists, WithColumnsTakeTheArrowKeysOnceTheyAreClicked) {
   for (const std::uint8_t flags : {std::uint8_t{0}, listSelection::onlyOne}) {
     SCOPED_TRACE(int{flags});
