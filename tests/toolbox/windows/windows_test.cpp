@@ -527,6 +527,41 @@ TEST(ClientWindows, KeepControlsWholeThatATextHasReachedInto) {
   }
 }
 
+TEST(ClientWindows, KeepLettersThatStickOutWhenTheyPaintThemselves) {
+  using namespace platform;
+  DesktopUser user;
+  for (const std::uint32_t style : {0u, +WS_CLIPCHILDREN}) {
+    const HWND native =
+        CreateWindowExA(0, paperClass(), "Mine", WS_OVERLAPPEDWINDOW | WS_VISIBLE | style, 100, 50,
+                        200, 120, nullptr, nullptr, nullptr, nullptr);
+    ToolboxWindow* const window = AttachPortToNativeWindow(native, nullptr, attachAsClientWindow);
+    const WNDPROC paintAll = [](HWND painted, std::uint32_t message, WPARAM wParam, LPARAM lParam) {
+      const LRESULT result = DefWindowProcA(painted, message, wParam, lParam);
+      constexpr RGBTriple blue{0, 0, 0xFFFF};
+      ToolboxWindow* const port = WindowFromNativeWindow(painted);
+      if (message != WM_PAINT || !port) return result;
+      SetCurrentPort(port);
+      SetForegroundRGB(&blue);
+      PaintRectangle(&port->portRect);
+      return result;
+    };
+    SetWindowLongA(native, GWL_WNDPROC, toWord(paintAll));
+    constexpr lumenfold::Rectangle place{60, 10, 76, 60};
+    ControlCreate(window, &place, CountedString("Words that wrap"), true, 0, 0, 0,
+                  controlDefinition::staticText, 0);
+    user.events();
+    const auto before = desktop::picture().pixels;
+    for (const HWND painted : {native, GetWindow(native, GW_CHILD)}) {
+      InvalidateRect(painted, nullptr, true);
+      user.events();
+      EXPECT_TRUE(desktop::picture().pixels == before) << style << (painted == native);
+    }
+    ControlDisposeAll(window);
+    DetachPortFromNativeWindow(window);
+    DestroyWindow(native);
+  }
+}
+
 TEST(ClientWindows, ShowControlsThoughTheyClipTheirChildrenOnEveryWayToTheScreen) {
   using namespace platform;
   for (const std::int32_t flags : {0, +startWithoutDirectScreenAccess}) {

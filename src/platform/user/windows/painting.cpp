@@ -71,7 +71,10 @@ void invalidate(WindowObject& window, const Region& area, Erasing erasing, bool 
   if (erasing != Erasing::none) window.unerased = Region::combine(window.unerased, local, RGN_OR);
   window.exposed |= erasing == Erasing::atOnce;
   window.queue->noteExposure();
-  if (withChildren) invalidateChildren(window, inside, erasing);
+  if (withChildren) return invalidateChildren(window, inside, erasing);
+  for (WindowObject* child : window.children)  // these lie on what it paints in any case
+    if (child->has(WS_VISIBLE) && (child->extendedStyle & WS_EX_TRANSPARENT))
+      invalidate(*child, inside, Erasing::none, false);
 }
 
 void invalidateChildren(WindowObject& window, const Region& area, Erasing erasing) {

@@ -70,7 +70,7 @@ class StaticText : public ControlKind {
       }
       case WM_PAINT:
         paint(m.window);
-        break;
+        return 0;  // what has become due meanwhile waits for its turn
     }
     if (m.number == showLater_ && record().visible &&
         !PeekMessageA(&waiting, m.window, WM_SHOWWINDOW, WM_SHOWWINDOW, PM_NOREMOVE | peekPastQuit))
