@@ -372,6 +372,20 @@ TEST_F(Channels, PlayWhatACallbackHasQueuedAsItSetsThemThen) {
   }
 }
 
+TEST_F(Channels, PlayAtOnceWhatManyCallbacksInARowHaveSetUp) {
+  const SoundSamples noise = soundNoise(2 * 300);
+  const auto sound = soundHeaderFor(noise, 2);
+  TestChannel channel;
+  channel.atCallback = [&](const ChannelCommand& callback) {
+    if (channel.callbacks.size() == 300)
+      channel.queue(playSoundCommand, 0, &sound);
+    else
+      QueueChannelCommand(channel, &callback, true);
+  };
+  channel.queue(callbackCommand);
+  EXPECT_EQ(heardAfter(100), framesOf(noise));
+}
+
 TEST_F(Channels, GoOnWithTheirSoundWhenADurationThatIsRunAtOnceEnds) {
   const SoundSamples noise = soundNoise(2 * 4410), next = soundNoise(2 * 300, 2);
   const auto first = soundHeaderFor(noise, 2), second = soundHeaderFor(next, 2);

@@ -20,8 +20,8 @@ constexpr std::int16_t emptyQueue = -1;
 constexpr std::uint8_t soundActiveWithChannels = 5;
 
 /// Callbacks may queue each other for good without anything that takes time. Then all wait a
-/// little.
-constexpr int mostCallbacksInRow = 100;
+/// little. A program that sets up many voices, one callback for each setting, stays below this.
+constexpr int mostCallbacksInRow = 500;
 constexpr std::int16_t restBetweenThem = 20;  // half milliseconds
 
 /// A client's record may be longer than its type says.
