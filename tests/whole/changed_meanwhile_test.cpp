@@ -287,6 +287,22 @@ TEST_F(ChangedMeanwhile, AreNotReplacedBySelfContainedOnesEither) {
   }
 }
 
+TEST_F(ChangedMeanwhile, CanBeSavedAfterASaveThatFailed) {
+  begin(0);
+  for (const Kind kind : {film, filmInDataFork}) {
+    const auto document = open(kind);
+    for (const bool lasting : {false, true}) {
+      bool hasFailed = true;
+      for (int call = 1; hasFailed; ++call) {
+        platform::failFileCall(call, lasting ? ENOSPC : EIO, lasting);
+        document->save('b');
+        hasFailed = platform::stopFailingFileCalls();
+        EXPECT_EQ(document->save('a'), noError) << names[kind] << ", call " << call;
+      }
+    }
+  }
+}
+
 TEST_F(ChangedMeanwhile, GoOnWhenTheyWereOpenedThroughALink) {
   begin(0);
   fs::create_symlink(fs::path("..") / names[filmInDataFork], "new/link.mov");

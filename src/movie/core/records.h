@@ -235,7 +235,8 @@ struct StoredMovie {
   std::string path;
   std::optional<platform::FileIdentity> file;
   std::int16_t id;
-  std::size_t version;  // tells its bytes from others
+  std::size_t version;    // tells its bytes from others
+  std::size_t tried = 0;  // of a save that failed, and may have written it all the same
 
   bool sharesFileWith(const StoredMovie& other) const {
     return path == other.path || (file && file == other.file);

@@ -253,7 +253,7 @@ class FlatFile {
   }
 
   /// Whether the source's movie atom may take the place of the one that the file has.
-  ErrorCode testReplacing(const MovieRecord& source, const FlattenDestination& to) const {
+  ErrorCode testReplacing(MovieRecord& source, const FlattenDestination& to) const {
     const auto old = std::ranges::find(earlier_.atoms, movieResourceType, &TopLevelAtom::type);
     FileSpec file;
     if (old == earlier_.atoms.end() || to.type != fileReferenceType ||

@@ -47,7 +47,7 @@ struct WrittenMovie {
   }
 
   /// Whether it may take the place of a movie that the file has.
-  ErrorCode testReplacing(const MovieRecord& movie, std::int16_t id, const ByteSource& old) const {
+  ErrorCode testReplacing(MovieRecord& movie, std::int16_t id, const ByteSource& old) const {
     std::optional<StoredMovie> present;
     const ErrorCode error = identifyMovie(file, id, old, &present);
     return error ? error : lumenfold::testReplacing(movie, *present);
@@ -86,16 +86,17 @@ class DataForkSaver {
     return error ? error : retireMovies(top_, writer());
   }
 
-  ErrorCode finish(std::optional<StoredMovie>* saved) {
+  StoredMovie identity() const { return identifyMovie(movie_.file, movieInDataFork, movie_.atom); }
+
+  ErrorCode finish() {
     lock_.reset();
-    *saved = identifyMovie(movie_.file, movieInDataFork, movie_.atom);
     return opened_ ? opened_.close() : MovieFileFlush(fork_);
   }
 
  private:
   ErrorCode writeWhatWaits() { return MovieFileFlushAndWrite(fork_, 0, "", 0, nullptr); }
 
-  ErrorCode testReplacing(const MovieRecord& movie) const {
+  ErrorCode testReplacing(MovieRecord& movie) const {
     const auto old = std::ranges::find(top_.atoms, movieResourceType, &TopLevelAtom::type);
     return old == top_.atoms.end()
                ? noError
@@ -163,8 +164,9 @@ class DataForkSaver {
 
 ErrorCode saveInDataFork(Movie movie, FileReference file, std::optional<StoredMovie>* saved) {
   DataForkSaver saver;
-  return inTurn([&] { return saver.prepare(movie, file); }, [&] { return saver.place(); },
-                [&] { return saver.finish(saved); });
+  if (const ErrorCode error = saver.prepare(movie, file)) return error;
+  *saved = saver.identity();
+  return inTurn([&] { return saver.place(); }, [&] { return saver.finish(); });
 }
 
 // ---- Resources ---------------------------------------------------------------------------------
@@ -243,7 +245,7 @@ ErrorCode rewriteResource(Movie movie, FileReference file, std::int16_t id, Cons
   MarkResourceChanged(resource);
   const ErrorCode error =
       inTurn([&] { return LastResourceError(); }, [&] { return resources.writeOut(resource); });
-  if (!error) *saved = identifyMovie(written.file, id, written.atom);
+  *saved = identifyMovie(written.file, id, written.atom);
   return error;
 }
 
@@ -304,11 +306,16 @@ std::int16_t placeOfFirstMovie(FileReference file) {
 
 // ---- Operations --------------------------------------------------------------------------------
 
-/// The movie goes on from where it is written if it came from there, or else if it `moves`.
+/// The movie goes on from where it is written if it came from there, or else if it `moves`. What
+/// failed may be there all the same, or come there when the file is closed.
 template <typename Write>
 ErrorCode writeAndNote(MovieRecord& movie, bool moves, Write write) {
   std::optional<StoredMovie> saved;
   const ErrorCode error = write(&saved);
+  if (error) {
+    if (saved) noteTried(movie, *saved);
+    return error;
+  }
   if (saved && moves) movie.stored.reset();
   if (saved) noteWritten(movie, *saved);
   return error;

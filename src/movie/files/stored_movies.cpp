@@ -12,7 +12,8 @@ ErrorCode identifyMovie(const FileSpec& file, std::int16_t id, const ByteSource&
                         std::optional<StoredMovie>* out) {
   constexpr std::int32_t pieceSize = 0x10000;
   const std::string path = canonicalPath(file.path()), place = platform::pathBehindLinks(path);
-  StoredMovie movie = {place.empty() ? path : place, platform::identityOf(path), id, 0};
+  constexpr std::size_t start = 1;  // 0 stands for none
+  StoredMovie movie = {place.empty() ? path : place, platform::identityOf(path), id, start};
   std::vector<std::uint8_t> piece;
   for (std::int32_t offset = 0; offset < atom.size; offset += pieceSize) {
     piece.resize(static_cast<std::size_t>(std::min(pieceSize, atom.size - offset)));
@@ -34,11 +35,18 @@ StoredMovie identifyMovie(const FileSpec& file, std::int16_t id, Handle atom) {
   return std::move(*movie);
 }
 
-ErrorCode testReplacing(const MovieRecord& movie, const StoredMovie& present) {
-  const auto& known = movie.stored;
-  const bool isNews = known && known->id == present.id && known->sharesFileWith(present) &&
-                      known->version != present.version;
-  return isNews ? resourceMapReadOnlyError : noError;
+ErrorCode testReplacing(MovieRecord& movie, const StoredMovie& present) {
+  auto& known = movie.stored;
+  if (!known || known->id != present.id || !known->sharesFileWith(present)) return noError;
+  if (known->version != present.version && known->tried != present.version)
+    return resourceMapReadOnlyError;
+  known->version = present.version;
+  return noError;
+}
+
+void noteTried(MovieRecord& movie, const StoredMovie& tried) {
+  if (movie.stored && movie.stored->id == tried.id && movie.stored->sharesFileWith(tried))
+    movie.stored->tried = tried.version;
 }
 
 void noteOrigin(MovieRecord& made, const MovieRecord& source) {

@@ -13,7 +13,7 @@ ErrorCode identifyMovie(const FileSpec& file, std::int16_t id, const ByteSource&
 StoredMovie identifyMovie(const FileSpec& file, std::int16_t id, Handle atom);
 
 /// resourceMapReadOnlyError when it lies where the movie came from, and is another by now.
-ErrorCode testReplacing(const MovieRecord& movie, const StoredMovie& present);
+ErrorCode testReplacing(MovieRecord& movie, const StoredMovie& present);
 
 /// A movie made of another, to be written where that came from, takes its place there.
 void noteOrigin(MovieRecord& made, const MovieRecord& source);
@@ -21,7 +21,10 @@ void noteOrigin(MovieRecord& made, const MovieRecord& source);
 /// After a movie was written to a file that it may have come from: then it goes on from there.
 void noteWritten(MovieRecord& movie, const StoredMovie& written);
 
-/// The same when that was a movie made of it.
+/// After a save that failed.
+void noteTried(MovieRecord& movie, const StoredMovie& tried);
+
+/// The same as noteWritten when that was a movie made of it.
 void noteWritten(MovieRecord& movie, const MovieRecord& made);
 
 }  // namespace lumenfold
