@@ -285,7 +285,7 @@ std::int64_t roomForSamples(const MovieRecord& movie, InstanceReference dataHand
   constexpr std::int64_t longestFork = std::numeric_limits<std::int32_t>::max();
   std::int32_t end = 0;
   DataHandlerGetFileSize(dataHandler, &end);
-  return longestFork - end - (movie.hasItsRoom ? 0 : sizeForSure(movie));
+  return longestFork - end - sizeForSure(movie);
 }
 
 }  // namespace lumenfold

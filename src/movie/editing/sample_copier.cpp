@@ -213,9 +213,25 @@ class SampleCopier {
     return error;
   }
 
+  /// For all of its bytes, and the entries that the destination's tables get for them.
+  ErrorCode takeRoom(const SampleGroup& group) const {
+    MovieRecord& movie = movieOf(destination_);
+    if (!group.copied || state_.offsetsOnly || movie.hasItsRoom) return noError;
+    InstanceReference to = 0;
+    if (const ErrorCode error =
+            errorOf(MediaHandlerGetDataHandler(destination_.handler, group.place, &to)))
+      return error;
+    std::int64_t taken = source_.tableSize;
+    for (const SampleReferenceRecord& run : group.runs) taken += run.size;
+    if (taken > roomForSamples(movie, to)) return diskFullError;
+    movie.samplesTaken += taken;
+    return noError;
+  }
+
   /// Leaves in each run the offset that it has for the destination.
   ErrorCode moveData(std::vector<SampleGroup>& groups, TimeValue time) {
     for (SampleGroup& group : groups) {
+      if (const ErrorCode error = takeRoom(group)) return error;
       for (SampleReferenceRecord& run : group.runs) {
         if (group.copied && state_.offsetsOnly) {
           run.offset = std::exchange(state_.nextOffset, endOfSpan(state_.nextOffset, run.size));
@@ -236,8 +252,6 @@ class SampleCopier {
     if (const ErrorCode error =
             errorOf(MediaHandlerGetDataHandler(destination_.handler, group.place, &to)))
       return error;
-    if (run.size + source_.tableSize > roomForSamples(movieOf(destination_), to))
-      return diskFullError;
     std::int32_t size = 0, count = 0, offset = 0;
     const ErrorCode error = withoutReports([&] {
       return errorOf(MediaHandlerGetSample(source_.handler, scratch, 0, &size, time, nullptr,

@@ -551,6 +551,27 @@ TEST_F(MovieFiles, ManyTracksShareTheRoomOfTheirFile) {
   EXPECT_NO_THROW(movie.save());
 }
 
+TEST_F(MovieFiles, ARecordingLeavesRoomForItsMovieWhenSamplesWerePastedMeanwhile) {
+  const TestHandle image(bytesOfValue(describeVideo({}))), data(std::string(40'000, 'x'));
+  MemoryMovie clip;
+  const Track pasted = addTrack(clip, videoMediaType, 600, 8, 6, [&](Media media) {
+    ASSERT_EQ(MediaAddSample(media, data, 0, 40'000, 1, image, 1, 0, nullptr), noError);
+  });
+  FileMovie movie(spec);
+  leaveRoom(movie.file(), 8'000'000);
+  const Track track = addTrack(movie, videoMediaType, 600, 8, 6, [&](Media media) {
+    const auto add = [&] { return MediaAddSample(media, data, 0, 4000, 1, image, 1, 0, nullptr); };
+    ASSERT_EQ(add(), noError);
+    while (TrackInsertSegment(pasted, MediaGetTrack(media), 0, 1, 0) == noError) {
+    }
+    TakeMovieError();
+    while (add() == noError) {
+    }
+  });
+  EXPECT_GT(TrackGetDuration(track), 150);
+  EXPECT_NO_THROW(movie.save());
+}
+
 TEST_F(MovieFiles, AMovieThatMovedWithItsDataOpensWithoutAQuestion) {
   makeDependentMovie(false);
   std::filesystem::create_directory(folder.host("new"));
