@@ -144,12 +144,21 @@ ErrorCode redrawRegion(MovieRecord& movie, ScanRegion** given) {
   return noError;
 }
 
+/// One that is to be laid out anew draws itself afterwards.
+bool sharesItsPlace(const MovieRecord& movie) {
+  return std::ranges::any_of(movieGlobals()->movies, [&](const MovieTableEntry& entry) {
+    const MovieRecord& other = **entry.movie;
+    return &other != &movie && other.port == movie.port && !other.display.recompute &&
+           meet(other.display.visible, movie.display.visible);
+  });
+}
+
 /// What is erased for one movie may be another's by now, which has had its turn already. One that
-/// lies behind it would cover it, and stays as it is.
+/// lies behind others would cover them, and stays as it is.
 void letOthersRedraw(const MovieRecord& movie, ScanRegion** erased) {
   for (const MovieTableEntry& entry : std::vector(movieGlobals()->movies))
-    if (MovieRecord& other = **entry.movie; &other != &movie && other.port == movie.port &&
-                                            !meet(other.display.visible, movie.display.visible))
+    if (MovieRecord& other = **entry.movie;
+        &other != &movie && other.port == movie.port && !sharesItsPlace(other))
       redrawRegion(other, erased);
 }
 

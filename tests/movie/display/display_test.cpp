@@ -382,6 +382,19 @@ TEST_F(Display, AMovieThatMovesOverAnotherStaysInFront) {
   }
 }
 
+TEST_F(Display, AMovieStaysInFrontOfAnotherThatAThirdOneLeaves) {
+  const MemoryMovie behind(newMovieActive), front(newMovieActive), leaving(newMovieActive);
+  addVideoTrack(behind, {.frames = 1, .width = 12, .height = 12});
+  addVideoTrack(front, {.frames = 1, .width = 3, .blue = 255});
+  const Track last = addVideoTrack(leaving, {.frames = 1, .width = 3, .blue = 255});
+  constexpr Rectangle place{0, 8, 6, 11};
+  MovieSetBox(leaving, &place);
+  for (const Movie each : {Movie(behind), Movie(front), Movie(leaving)}) TaskMovies(each, 0);
+  TrackSetEnabled(last, false);
+  for (int turn = 0; turn < 3; ++turn) TaskMovies(nullptr, 0);
+  EXPECT_EQ(line().substr(0, 3), "bbb");
+}
+
 TEST_F(Display, ATurnedTrackUnderABlendedOneErasesNothingAroundIt) {
   use(&screen);
   const MemoryMovie video(newMovieActive);
