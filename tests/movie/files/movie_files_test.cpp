@@ -572,6 +572,21 @@ TEST_F(MovieFiles, ARecordingLeavesRoomForItsMovieWhenSamplesWerePastedMeanwhile
   EXPECT_NO_THROW(movie.save());
 }
 
+TEST_F(MovieFiles, AFlattenedFilmNeedsNoMoreRoomThanItsSamplesTake) {
+  const TestHandle image(bytesOfValue(describeVideo({}))), data(std::string(32, 'x'));
+  FileMovie movie(folder.spec("source.mov"));
+  addTrack(movie, videoMediaType, 600, 8, 6, [&](Media media) {
+    for (int i = 0; i < 2000; ++i)
+      ASSERT_EQ(MediaAddSample(media, data, 0, 8 + i % 2, 1 + i % 2, image, 1, 0, nullptr),
+                noError);
+  });
+  {
+    const FileMovie full(spec);
+    leaveRoom(full.file(), 18'000);
+  }
+  EXPECT_TRUE(OwnedMovie(MovieFlattenToNew(movie, 0, &spec, 0, 0, 0)));
+}
+
 TEST_F(MovieFiles, AMovieThatMovedWithItsDataOpensWithoutAQuestion) {
   makeDependentMovie(false);
   std::filesystem::create_directory(folder.host("new"));
