@@ -73,6 +73,7 @@ inline constexpr Operation<0x1e, 168, ColorLookupTable**(std::int16_t id)> GetCo
 inline constexpr Operation<0x1e, 178, std::uint32_t()> NewColorSeed;
 
 // What colours are on the current device
+/// On 16 bits five of each colour, also where the screen's own pixels have six of green.
 inline constexpr Operation<0x1e, 189, std::uint32_t(const RGBTriple*)> ColorToPixelValue;
 inline constexpr Operation<0x1e, 190, void(std::uint32_t pixelValue, RGBTriple* out)>
     PixelIndexToColor;

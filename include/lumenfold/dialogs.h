@@ -34,7 +34,8 @@ inline constexpr std::int16_t disabled = 0x80;
 // ---- Making and ending
 
 /// Storage that is given stays the caller's, and so does its item list in the end. The dialog is
-/// owned by the front window unless `behind` is asOwnerlessDialog. The reference is not kept.
+/// owned by the front window, and goes with it, unless `behind` is asOwnerlessDialog. The reference
+/// is not kept.
 using CreateDialogSignature = ToolboxDialog*(void* storage, const Rectangle* bounds,
                                              ConstCountedText title, bool visible,
                                              std::int16_t frame, Word behind, bool closeBox,

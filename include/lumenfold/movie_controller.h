@@ -54,7 +54,7 @@ enum Number : std::int16_t {
   draw = 2,  // the window
   activate = 3,
   deactivate = 4,
-  mouseDown = 5,   // ToolboxEvent*, whose message is the window
+  mouseDown = 5,   // ToolboxEvent*, whose message is the window; of any click that is handed over
   key = 6,         // ToolboxEvent*
   play = 8,        // a rate, or atPreferredRate; 0 stops
   goToTime = 12,   // ScaledTime*

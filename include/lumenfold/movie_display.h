@@ -28,7 +28,8 @@ inline constexpr Operation<2, 554, ErrorCode(Movie, ScanRegion**)> MovieRedrawRe
 /// The depth of the pixels that the movie, or one of its tracks, draws into; 0 when there are none.
 inline constexpr Operation<2, 28, std::int16_t(Movie, Track, GraphicsDevice*** device)>
     MovieGetTargetDepthAndDevice;
-/// A port of its own for one track. The procedure, which may be null, is called when it has drawn.
+/// A port of its own for one track. The procedure, which may be null, is called when it has drawn;
+/// for a film that plays forward in a window only if the movie has a draw-complete procedure, too.
 inline constexpr Operation<
     2, 157, void(Track, DrawingPort*, GraphicsDevice**, TrackAfterDrawProc, Word reference)>
     TrackSetDrawingDestination;
@@ -39,8 +40,8 @@ inline constexpr Operation<
 inline constexpr Operation<
     2, 477, ErrorCode(Movie, MovieRegionProc* erase, MovieRegionProc* uncover, Word* reference)>
     MovieGetDisplayChangeProcs;
-/// Called at the end of a turn in which the movie drew; with the flag, or without flags, of every
-/// turn.
+/// Called at the end of a turn in which the movie drew; with the flag, of every turn. So is the
+/// procedure of MovieSetDrawCompleteProc.
 inline constexpr std::uint32_t drawCompleteAlways = 1;
 inline constexpr Operation<2, 478,
                            void(Movie, std::uint32_t flags, MovieDrawCompleteProc, Word reference)>

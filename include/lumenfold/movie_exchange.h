@@ -33,8 +33,8 @@ struct FlattenDestination {
 };
 
 /// Copies the samples that the movie shows, and answers a movie of the caller's that uses the
-/// copies, or null. Of the creation flags only createDeletingFirst counts; without it an existing
-/// file is extended.
+/// copies, or null. It isn't active yet. Of the creation flags only createDeletingFirst counts;
+/// without it an existing file is extended.
 inline constexpr Operation<2, 412,
                            Movie(Movie, std::uint32_t flags, const void* destination,
                                  FourCharacterCode creator, std::int16_t script,

@@ -51,7 +51,8 @@ inline constexpr std::uint32_t withoutMoving = 0x10000, withoutHighlight = 0x200
 
 inline constexpr ErrorCode noTextTrackError = -1;
 /// The last three, which may be null, say where to begin and then where the text is. A negative
-/// time is the movie's own, a negative offset none. The search wraps round.
+/// time is the movie's own, a negative offset none. The search wraps round. In the sample that
+/// shows it finds a text only when it gets an offset.
 inline constexpr Operation<2, 519,
                            ErrorCode(Movie, const void* text, std::int32_t size,
                                      std::uint32_t flags, Track*, TimeValue*, std::int32_t* offset)>

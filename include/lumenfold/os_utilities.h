@@ -72,7 +72,7 @@ inline constexpr std::uint16_t timerTaskDriftFree = 0x4000;
 
 inline constexpr Operation<0x18, 34, TimerTask*(TimerTask*)> InstallTimerTask;
 /// For a task that its own procedure primes again: each delay counts from the moment when the task
-/// was due, however late it ran.
+/// was due, however late it ran. Such a task counts in whole milliseconds.
 inline constexpr Operation<0x18, 35, TimerTask*(TimerTask*)> InstallDriftFreeTimerTask;
 /// A positive delay is in milliseconds, a negative one in microseconds. The task never runs early.
 inline constexpr Operation<0x18, 37, void(TimerTask*, std::int32_t delay)> PrimeTimerTask;

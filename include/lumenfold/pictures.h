@@ -18,7 +18,8 @@ struct PictureHeaderParams {
   std::uint32_t moreReserved;
 };
 
-/// Until EndPictureRecording, the current port records what is drawn and shows nothing. Null, with
+/// Until EndPictureRecording, the current port records what is drawn and shows nothing. A clip that
+/// is set meanwhile stays. Null, with
 /// GetDrawingError telling why, when it can't; null without an error when it records already.
 /// CopyMaskedBits, CopyDeepMaskedBits, image sequences and movies are not recorded: they draw at
 /// once.

@@ -34,7 +34,8 @@ enum StorageState : std::uint16_t {
 
 /// Depths up to 40 name the big-endian layouts. In memory, 32 has a byte each of alpha, red, green
 /// and blue, and 24 the last three; 16 has a spare bit and five of each colour, high byte first.
-/// The others are four-character codes. A world can have big565 only over pixels that it is given.
+/// grey8 has 0 for white. The others are four-character codes. A world can have big565 only over
+/// pixels that it is given.
 namespace pixelFormat {
 inline constexpr FourCharacterCode grey1 = 33, grey2 = 34, grey4 = 36, grey8 = 40;
 inline constexpr FourCharacterCode bgr24 = "24BG"_4cc, bgra = "BGRA"_4cc, abgr = "ABGR"_4cc,

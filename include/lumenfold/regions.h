@@ -20,7 +20,7 @@ inline constexpr Rectangle wideOpenRectangle{-32767, -32767, 32767, 32767};
 /// The caller disposes of it. Null without memory.
 inline constexpr Operation<0x1e, 64, ScanRegion**()> NewEmptyRegion;
 /// The frames and lines that the current port draws in between, none of which shows, are the
-/// region's outline.
+/// region's outline. One of more than 8,190 points is refused with regionRecordingError.
 inline constexpr Operation<0x1e, 65, void()> StartRegionRecording;
 inline constexpr Operation<0x1e, 66, void(ScanRegion**)> StopRegionRecording;
 inline constexpr Operation<0x1e, 67, ErrorCode(ScanRegion**, const BitmapRecord*)> BitmapToRegion;

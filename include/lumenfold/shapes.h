@@ -96,7 +96,7 @@ inline constexpr Operation<0x1e, 104, void(Polygon**)> InvertPolygon;
 inline constexpr Operation<0x1e, 105, void(Polygon**, const BitPattern8*)> FillPolygon;
 inline constexpr Operation<0x1e, 154, void(Polygon**, PixelPattern**)> FillPolygonColorPattern;
 
-// Polygons
+// Polygons, of up to 16,381 points: more are left out, with memoryFullError
 inline constexpr Operation<0x1e, 97, Polygon**()> OpenPolygon;
 inline constexpr Operation<0x1e, 98, void()> ClosePolygon;
 inline constexpr Operation<0x1e, 99, void(Polygon**)> DisposePolygon;

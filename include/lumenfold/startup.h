@@ -5,8 +5,8 @@
 
 namespace lumenfold {
 
-/// Flags of LibraryInitialize. Without sound there is no sound converter either, and compressed
-/// sound is neither copied from one movie to another nor flattened.
+/// Flags of LibraryInitialize. Without sound there is no sound input or converter either, and
+/// compressed sound is neither copied from one movie to another nor flattened.
 inline constexpr std::int32_t startWithoutSound = 1;
 inline constexpr std::int32_t startWithoutDirectScreenAccess = 2;
 

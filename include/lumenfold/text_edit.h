@@ -110,7 +110,7 @@ struct ToolboxTextEdit {
   DrawingPort* port;
   void (*highlight)(const Rectangle*, ToolboxTextEdit*);
   void (*drawCaret)(const Rectangle*, ToolboxTextEdit*);
-  std::int16_t lineCount;
+  std::int16_t lineCount;     // without the empty line behind a return at the end
   std::int16_t lineStarts[];  // and the length behind the last one
 };
 

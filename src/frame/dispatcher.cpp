@@ -2,6 +2,7 @@
 // the slot's wrapper runs the routine under the locks that the operation wants.
 
 #include <array>
+#include <cstdio>
 #include <cstdlib>
 
 #include "frame/hooks.h"
@@ -17,7 +18,7 @@ struct Slot {
   Word (*wrapper)(const Slot&, const Word* arguments, std::uint32_t selector);
 };
 
-/// The indices that a group covers.
+/// The indices that a group covers. A new operation behind the last one wants a larger row here.
 struct GroupExtent {
   std::int16_t first, last;
   constexpr int size() const { return last - first + 1; }
@@ -158,13 +159,20 @@ constexpr Implementation operations[] = {
 };
 const OperationList dispatcherOperations{operations};
 
+/// The library is still being loaded, so nobody could hear of it otherwise.
+[[noreturn]] void refuse(std::uint32_t selector, const char* why) {
+  std::fprintf(stderr, "Operation %d of group 0x%02x %s\n", static_cast<std::int16_t>(selector),
+               selector >> 16 & 0xFF, why);
+  std::abort();
+}
+
 }  // namespace
 
 OperationList::OperationList(std::span<const Implementation> implementations) {
   for (const Implementation& each : implementations) {
     Slot* slot = findSlot(each.selector);
-    if (!slot || slot->routine)
-      std::abort();  // outside its group, or two routines for one operation
+    if (!slot) refuse(each.selector, "lies outside the `extents` of frame/dispatcher.cpp");
+    if (slot->routine) refuse(each.selector, "has two routines");
     *slot = {each.call, wrapperFor(each.selector)};
     const Row& row = rows.of[imageCompressionGroup];
     const auto place = slot - &slots[row.start];

@@ -48,7 +48,8 @@ struct StripCut {
   }
 };
 
-/// Tells the progress of one strip, for as long as it lives.
+/// Tells the progress of one strip, for as long as it lives. From the second strip on it passes 1:
+/// that is kept, as clients' progress procedures hear it.
 class StripReporter {
  public:
   StripReporter(const StripProgress& progress, int strip, int stripCount)

@@ -11,6 +11,8 @@ using namespace jpeg::marker;
 
 constexpr int lastFrame = 0xCF, hierarchy = 0xDE, expansion = 0xDF, fill = 0xFF;
 
+/// Its odd limits (how far it searches, a thumbnail that must fill its segment, table number 15)
+/// are kept: they decide which files clients are told to be images.
 class MarkerWalk {
  public:
   MarkerWalk(std::uint32_t size, const JpegBytes& read) : size_(size), read_(read) {}

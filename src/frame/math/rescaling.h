@@ -16,7 +16,7 @@ constexpr std::int64_t within64Bits(Integer128 value) {
 }
 
 /// ScaledTimeConvertScale: truncates, and adds 1 on the way to a finer scale when the remainder is
-/// small. A scale of 0 counts as 1.
+/// small. A scale of 0 counts as 1. The odd rule is kept: clients see its results.
 constexpr std::int64_t rescale(std::int64_t value, TimeScale from, TimeScale to) {
   if (from == to) return value;
   const std::uint32_t a = from ? static_cast<std::uint32_t>(from) : 1;

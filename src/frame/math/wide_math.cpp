@@ -76,7 +76,8 @@ void scaleWide(Wide64* wide, std::int32_t numerator, std::int32_t denominator) {
   }
   if (numerator == denominator) return;
   const std::int64_t value = toInteger(*wide);
-  // Small products go through MultiplyDivide's rule, which cuts; the others are rounded.
+  // Small products go through MultiplyDivide's rule, which cuts; the others are rounded. Kept, for
+  // clients see the results.
   const bool rounds = wideMagnitude(value) >= 32768 || magnitude(numerator) >= 65536;
   const bool negative = (value < 0) != ((numerator ^ denominator) < 0);
   *wide =
