@@ -69,6 +69,7 @@ inline constexpr ErrorCode resourceNotAddedError = -194;
 inline constexpr ErrorCode resourceTooLargeError = -195;
 inline constexpr ErrorCode resourceProtectedError = -198;
 inline constexpr ErrorCode resourceMapReadOnlyError = -199;
+inline constexpr ErrorCode changedMeanwhileError = -199;  // a file, by somebody else
 
 // Components
 inline constexpr ErrorCode noComponentError = -2003;

@@ -57,7 +57,8 @@ struct ToolboxEvent {
 // ---- Taking events. Activations come first, then the others as they came, then an update for the
 // front window that needs one, again and again until it is drawn. False leaves a null event.
 
-/// Pumps one message too, or sleeps 10 ms when none waits.
+/// Pumps one message too, or sleeps 10 ms when none waits; but none that would overtake a key or
+/// click. What a person does arrives in his order, also characters, which come as WM_CHAR.
 inline constexpr Operation<0x0e, 12, bool(std::uint16_t mask, ToolboxEvent* out)> EventGetNext;
 inline constexpr Operation<0x0e, 17, bool(std::uint16_t mask, ToolboxEvent* out)> EventGetNext17;
 /// The same until there is one or the ticks have passed. The region is not looked at.
@@ -67,7 +68,8 @@ inline constexpr Operation<
 /// Leaves the event where it is. Without an application frame it only sees mouse and key messages
 /// that are not pumped yet.
 inline constexpr Operation<0x0e, 14, bool(std::uint16_t mask, ToolboxEvent* out)> EventAvailable;
-/// Looks at those messages first; with an application frame at the events too, and pumps once.
+/// Looks at those messages first; with an application frame at the events too, and pumps once. No
+/// WM_CHAR then, as long as a key or click waits as an event.
 inline constexpr Operation<0x0e, 16, bool(std::uint16_t mask, ToolboxEvent* out)>
     EventAvailableNative;
 /// Throws away the events and messages of the first mask's kinds that are not in the second.

@@ -21,8 +21,8 @@ inline constexpr CodecChoice CodecChoiceAny = 0, CodecChoiceFastest = -1,
 inline constexpr FourCharacterCode compressorType = "imco"_4cc, decompressorType = "imdc"_4cc;
 inline constexpr FourCharacterCode rawCodecType = "raw "_4cc;
 
-/// The scale of qualities and accuracies. Whether an image drawn at exactly twice its size is
-/// smooth depends on both formats, not on the accuracy: from 32 bits it always is, except into 8.
+/// The scale of qualities and accuracies. Turned or mirrored images shrink raggedly at any, and the
+/// formats alone say if exact doubling is smooth: from 32 bits it always is, except into 8.
 inline constexpr std::uint32_t lowestQuality = 0, lowQuality = 256, normalQuality = 512,
                                highQuality = 768, highestQuality = 1023, losslessQuality = 1024;
 

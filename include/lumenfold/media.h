@@ -101,7 +101,7 @@ inline constexpr Operation<2, 414,
 
 // ---- Samples -----------------------------------------------------------------------------------
 
-/// Samples are added between these two. The first answers resourceMapReadOnlyError when another
+/// Samples are added between these two. The first answers changedMeanwhileError when another
 /// file has taken the place of the movie's.
 inline constexpr Operation<2, 114, ErrorCode(Media)> MediaOpenDataHandlers;
 inline constexpr Operation<2, 115, ErrorCode(Media)> MediaCloseDataHandlers;

@@ -52,7 +52,7 @@ inline constexpr Operation<2, 373, ErrorCode(const FileSpec*)> MovieFileDelete;
 /// MovieFileUpdateResource with that id: another resource would be a second movie, behind the
 /// first. A data fork has one movie, and either call replaces it. In a file with both kinds a
 /// resource hides it from whoever opens the file without an id. The answer is
-/// resourceMapReadOnlyError when another program has saved the movie since it was opened.
+/// changedMeanwhileError when another program has saved the movie since it was opened.
 inline constexpr Operation<2, 215,
                            ErrorCode(Movie, FileReference, std::int16_t* id, ConstCountedText name)>
     MovieFileAddResource;

@@ -71,7 +71,7 @@ inline constexpr Operation<0x20, 48,
 inline constexpr Operation<0x20, 3, void(ResourceFileRef)> CloseResourceFile;
 /// Writes what has changed. On failure the file keeps its old contents and the changes their marks.
 /// Once it has been written otherwise, by another program or through another reference, the answer
-/// is resourceMapReadOnlyError: open it anew.
+/// is changedMeanwhileError: open it anew.
 inline constexpr Operation<0x20, 38, void(ResourceFileRef)> UpdateResourceFile;
 inline constexpr Operation<0x20, 41, std::uint8_t(ResourceFileRef)> GetResourceFileAttributes;
 inline constexpr Operation<0x20, 42, void(ResourceFileRef, std::uint8_t attributes)>

@@ -60,7 +60,7 @@ ErrorCode openDataHandlers(MediaRecord& media) {
                     movie.defaultDataReferenceType);
   };
   const bool isLost = hasLostItsFile(movie);
-  if (isLost && withoutReports(writesThere)) return resourceMapReadOnlyError;
+  if (isLost && withoutReports(writesThere)) return changedMeanwhileError;
   const ErrorCode error = Asks<MediaHandlerBeginEdits>{}(media, media.writingIndex());
   media.dataHandlersOpen = !error;
   // A layered file system copies a file when it is first opened for writing.

@@ -41,7 +41,7 @@ struct WrittenMovie {
     if (const ErrorCode error = inTurn([&] { return FileRefToSpec(fork, &file); },
                                        [&] { return FileRefToLocator(fork, locator.place()); }))
       return error;
-    if (hasLostItsSamples(**movie, file, locator)) return resourceMapReadOnlyError;
+    if (hasLostItsSamples(**movie, file, locator)) return changedMeanwhileError;
     atom = OwnedHandle(AllocateHandle(0));
     return atom ? writeMovieToHandle(movie, atom, locator) : memoryFullError;
   }

@@ -39,7 +39,7 @@ ErrorCode testReplacing(MovieRecord& movie, const StoredMovie& present) {
   auto& known = movie.stored;
   if (!known || known->id != present.id || !known->sharesFileWith(present)) return noError;
   if (known->version != present.version && known->tried != present.version)
-    return resourceMapReadOnlyError;
+    return changedMeanwhileError;
   known->version = present.version;
   return noError;
 }

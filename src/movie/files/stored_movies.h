@@ -12,7 +12,7 @@ ErrorCode identifyMovie(const FileSpec& file, std::int16_t id, const ByteSource&
                         std::optional<StoredMovie>* out);
 StoredMovie identifyMovie(const FileSpec& file, std::int16_t id, Handle atom);
 
-/// resourceMapReadOnlyError when it lies where the movie came from, and is another by now.
+/// changedMeanwhileError when it lies where the movie came from, and is another by now.
 ErrorCode testReplacing(MovieRecord& movie, const StoredMovie& present);
 
 /// A movie made of another, to be written where that came from, takes its place there.

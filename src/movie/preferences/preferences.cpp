@@ -150,7 +150,7 @@ ErrorCode store(AtomContainer container) {
     if (error) return error;
     error = writeOver(file, container);
     CloseFileRef(file);
-  } while (error == resourceMapReadOnlyError);  // another program was faster
+  } while (error == changedMeanwhileError);  // another program was faster
   if (!error) preferences.asStored = copyOfHandle(container);
   return error;
 }

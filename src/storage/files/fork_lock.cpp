@@ -44,7 +44,7 @@ ForkLock::ForkLock(FileReference fork, platform::FileAccess access, std::uint32_
     }
     platform::sleepOnClock(1);
   }
-  if (isLost(*open_)) error_ = resourceMapReadOnlyError;
+  if (isLost(*open_)) error_ = changedMeanwhileError;
 }
 
 ForkLock::~ForkLock() {

@@ -30,7 +30,7 @@ class ForkLock {
   ~ForkLock();
   ForkLock(const ForkLock&) = delete;
 
-  /// fileBusyError; or resourceMapReadOnlyError when the file was deleted, or another has taken its
+  /// fileBusyError; or changedMeanwhileError when the file was deleted, or another has taken its
   /// place. One that was only renamed is written where it is.
   ErrorCode error() const { return error_; }
 

@@ -18,7 +18,7 @@ void stopFileManager();
 /// fork's other opens see the new contents too.
 /// A file that can't be replaced unnoticed (its folder can't be written, it has a second name or
 /// another owner) is written into instead: only a full disk then surely leaves it as it was.
-/// Errors: those of testForkWritable, resourceMapReadOnlyError when another program has put another
+/// Errors: those of testForkWritable, changedMeanwhileError when another program has put another
 /// file in this one's place, or why the disk refused.
 ErrorCode replaceFork(FileReference fork, std::span<const std::uint8_t> contents);
 

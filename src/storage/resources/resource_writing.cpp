@@ -23,7 +23,7 @@ constexpr std::uint8_t marksOfChange = resourceFileChanged | resourceFileNeedsCo
 ErrorCode testCurrent(ResourceMap& map, const ForkLock& lock) {
   if (lock.error()) return lock.error();
   const ErrorCode error = lookForChanges(map);
-  return !error && map.outdated ? resourceMapReadOnlyError : error;
+  return !error && map.outdated ? changedMeanwhileError : error;
 }
 
 // ---- Room --------------------------------------------------------------------------------------
