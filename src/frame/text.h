@@ -3,18 +3,16 @@
 
 #include <lumenfold/types.h>
 
-#include <algorithm>
 #include <string_view>
+
+#include "platform/system/locale.h"
 
 namespace lumenfold {
 
 constexpr char upperCase(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; }
 constexpr char lowerCase(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; }
 
-constexpr bool equalsIgnoringCase(std::string_view a, std::string_view b) {
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(),
-                    [](char x, char y) { return upperCase(x) == upperCase(y); });
-}
+using platform::equalsIgnoringCase;
 
 /// The text of a string that may be a "pText" literal, whose length nobody has counted yet: up to
 /// 112 characters, as many as the letter p says. Empty for null.

@@ -9,7 +9,7 @@ namespace lumenfold {
 namespace {
 
 bool skipPrefix(std::string_view& text, std::string_view prefix) {
-  if (!platform::isSameName(text.substr(0, prefix.size()), prefix)) return false;
+  if (!platform::equalsIgnoringCase(text.substr(0, prefix.size()), prefix)) return false;
   text.remove_prefix(prefix.size());
   return true;
 }

@@ -104,7 +104,7 @@ std::span<const FontFamily> fontFamilies() { return families; }
 
 const FontFamily& familyOf(const char* faceName) {
   for (const FontFamily& family : families)
-    if (isSameName(family.name, faceName)) return family;
+    if (equalsIgnoringCase(family.name, faceName)) return family;
   return families[1];
 }
 

@@ -34,7 +34,7 @@ std::int32_t EnumFontFamiliesA(HDC, const char* family, FONTENUMPROCA procedure,
                                std::intptr_t parameter) {
   std::int32_t result = 1;
   for (const FontFamily& known : fontFamilies()) {
-    if (family && !isSameName(family, known.name)) continue;
+    if (family && !equalsIgnoringCase(family, known.name)) continue;
     ENUMLOGFONTA font{};
     std::strncpy(font.elfLogFont.lfFaceName, known.name, sizeof font.elfLogFont.lfFaceName - 1);
     std::strncpy(font.elfFullName, known.name, sizeof font.elfFullName - 1);

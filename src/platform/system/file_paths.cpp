@@ -42,7 +42,7 @@ class FolderNames {
     if (!seenInThisLook && !isCurrent(folder)) read(folder);
     std::string found;
     for (const char* each = names_.c_str(); *each; each += std::strlen(each) + 1)
-      if (isSameName(each, name) && (found.empty() || each < found)) found = each;
+      if (equalsIgnoringCase(each, name) && (found.empty() || each < found)) found = each;
     return found;
   }
 
@@ -202,7 +202,8 @@ std::vector<std::string> FindFiles(std::string_view folder, std::string_view pat
        !error && each != end; each.increment(error)) {
     const std::string name = each->path().filename().string();
     const std::size_t stem = name.size() - std::min(name.size(), extension.size());
-    if (every || isSameName(std::string_view(name).substr(stem), extension)) names.push_back(name);
+    if (every || equalsIgnoringCase(std::string_view(name).substr(stem), extension))
+      names.push_back(name);
   }
   std::sort(names.begin(), names.end());
   return names;

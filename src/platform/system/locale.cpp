@@ -2,7 +2,6 @@
 
 #include <time.h>
 
-#include <algorithm>
 #include <chrono>
 
 namespace lumenfold::platform {
@@ -56,11 +55,6 @@ std::string GetDateFormatA(const SYSTEMTIME& date) {
 std::string GetTimeFormatA(const SYSTEMTIME& time) {
   const int hour = time.wHour % 12;
   return std::to_string(hour ? hour : 12) + format(":%M:%S %p", time);
-}
-
-bool isSameName(std::string_view a, std::string_view b) {
-  const auto folded = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 0x20) : c; };
-  return std::ranges::equal(a, b, {}, folded, folded);
 }
 
 void CharLowerBuffA(char* text, std::int32_t length) {

@@ -1,6 +1,7 @@
 // Dates, times and letters, in English whatever locale the client has set.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -19,8 +20,11 @@ std::string GetDateFormatA(const SYSTEMTIME& date);
 /// "1:02:03 PM".
 std::string GetTimeFormatA(const SYSTEMTIME& time);
 
-/// Whether names are the same but for the case of English letters.
-bool isSameName(std::string_view a, std::string_view b);
+/// Whether texts are the same but for the case of English letters.
+constexpr bool equalsIgnoringCase(std::string_view a, std::string_view b) {
+  const auto folded = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 0x20) : c; };
+  return std::ranges::equal(a, b, {}, folded, folded);
+}
 
 /// Lower case in place, by code page 1252.
 void CharLowerBuffA(char* text, std::int32_t length);

@@ -34,7 +34,7 @@ std::string_view withoutExtension(std::string_view name) {
 }
 
 bool namesSameModule(std::string_view a, std::string_view b) {
-  return isSameName(withoutExtension(a), withoutExtension(b));
+  return equalsIgnoringCase(withoutExtension(a), withoutExtension(b));
 }
 
 const link_map* linkMapOf(HMODULE module) {
