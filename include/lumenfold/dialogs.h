@@ -153,7 +153,7 @@ inline constexpr Operation<0x0c, 48, void(ToolboxDialog*)> DialogBeginMovableMod
 
 /// Escape, or '.' with control.
 inline constexpr Operation<0x0e, 24, bool(const ToolboxEvent*)> EventIsCancel;
-/// Takes such an event when it is the next key. `out` may be null.
+/// Takes such an event, and leaves other keys. `out` may be null.
 inline constexpr Operation<0x0e, 25, bool(ToolboxEvent* out)> EventCheckUserCancel;
 
 // ---- Modeless dialogs. Tab, return and escape only come to the client's event loop, as keys;
