@@ -95,8 +95,8 @@ void setCommandLine(const std::string& line);
 /// What closing the desktop's window on the real screen does. It is meant for the whole program:
 /// its windows get the commands of their close boxes one after another, from the front. The next
 /// one's turn comes when the last has gone, and those behind a modal dialog wait for its end. One
-/// that has stayed open the last time, and asked nothing, holds the others up no more. They all stay
-/// as soon as somebody works on in a window or dialog that was open before.
+/// that has stayed open the last time, and asked nothing, holds the others up no more. They all
+/// stay as soon as somebody works on in a window or dialog that was open before.
 void requestClose();
 /// From then until somebody does. For those who get no such command: a loop without
 /// windows, and the filter of a modal dialog, which can end it. False while a dialog asks about a

@@ -111,7 +111,7 @@ class PlayList {
   std::int16_t serial_ = 0;  // tells the callback of the playing run from older ones
   double soundEnd_ = 0;      // the position up to which the channel has got sound
   SampleRate mixedRate_ = 0;
-  double secondsBehind_ = 0;  // by how much that will be heard for too long
+  double secondsBehind_ = 0;              // by how much that will be heard for too long
   std::optional<ScaledTime> nextPassAt_;  // by the channel's clock
   SoundRun* scheduled_ = nullptr;
   PlayPosition scheduledAt_ = 0;
