@@ -39,8 +39,9 @@ struct ColorLookup {
 template <typename Index>
 void lookUpIndices(const std::uint32_t* table, const Index* indices, std::size_t count,
                    std::uint32_t* out) {
+  const std::size_t inFours = count & ~std::size_t{3};
   std::size_t i = 0;
-  for (; i + 4 <= count; i += 4) {
+  for (; i < inFours; i += 4) {
     const std::uint32_t a = table[indices[i] & 0xFF], b = table[indices[i + 1] & 0xFF],
                         c = table[indices[i + 2] & 0xFF], d = table[indices[i + 3] & 0xFF];
     out[i] = a;
