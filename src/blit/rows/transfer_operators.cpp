@@ -12,14 +12,12 @@ namespace {
 using Constants = OperatorConstants;
 using U32 = std::uint32_t;
 
-// Boolean operators: s is the source's unit, d the destination's. "Fill" writes the operand, "Bits"
-// mixes it in bit by bit, so that colours between black and white take part of it.
-constexpr U32 fillWhereSet(const Constants& k, U32 s, U32 d) {
-  return (~s & k.mask & d) | (s & k.a);
+// Boolean operators: s is the source's unit, d the destination's. With an operand they go bit by
+// bit, so that colours between black and white take part of it.
+constexpr U32 operandWhereSet(const Constants& k, U32 s, U32 d) {
+  return ((k.mask ^ s) & (d ^ k.a)) ^ k.a;
 }
-constexpr U32 fillWhereClear(const Constants& k, U32 s, U32 d) {
-  return (~s & k.mask & k.a) | (s & d);
-}
+constexpr U32 operandWhereClear(const Constants& k, U32 s, U32 d) { return ((d ^ k.a) & s) ^ k.a; }
 constexpr U32 twoColors(const Constants& k, U32 s, U32) { return (~s & k.mask & k.a) | (s & k.b); }
 constexpr U32 either(const Constants&, U32 s, U32 d) { return s | d; }
 constexpr U32 both(const Constants&, U32 s, U32 d) { return s & d; }
@@ -28,10 +26,6 @@ constexpr U32 equal(const Constants& k, U32 s, U32 d) { return k.mask ^ s ^ d; }
 constexpr U32 inverted(const Constants& k, U32 s, U32) { return k.mask ^ s; }
 constexpr U32 eitherInverted(const Constants& k, U32 s, U32 d) { return (k.mask ^ s) | d; }
 constexpr U32 bothInverted(const Constants& k, U32 s, U32 d) { return (k.mask ^ s) & d; }
-constexpr U32 bitsWhereSet(const Constants& k, U32 s, U32 d) {
-  return ((k.mask ^ s) & (d ^ k.a)) ^ k.a;
-}
-constexpr U32 bitsWhereClear(const Constants& k, U32 s, U32 d) { return ((d ^ k.a) & s) ^ k.a; }
 
 // Arithmetic operators, component by component
 template <auto Component>
@@ -96,36 +90,49 @@ void combineRow(const Constants& constants, U32* source, const U32* destination,
 enum class Operand { none, foreground, background };
 
 struct BooleanMode {
-  CombineRow plain, oneBit, colorized;
+  CombineRow plain, colorized;
   Operand a = Operand::none;
 };
 
-// Black is 0 in direct pixels and in the colours that indices show, and all ones in indices
-// themselves. The two copying modes (0 and 4) have no operator of their own for one-bit sources.
+// From sourceCopy to notSourceClear. Black is 0 in direct pixels and in the colours that indices
+// show, and all ones in indices themselves.
 constexpr BooleanMode colorModes[8] = {
-    {nullptr, nullptr, combineRow<twoColors>, Operand::foreground},
-    {combineRow<both>, combineRow<fillWhereClear>, combineRow<bitsWhereClear>, Operand::foreground},
-    {combineRow<equal>, combineRow<equal>, combineRow<equal>},
-    {combineRow<eitherInverted>, combineRow<fillWhereClear>, combineRow<bitsWhereClear>,
-     Operand::background},
-    {combineRow<inverted>, combineRow<inverted>, combineRow<twoColors>, Operand::background},
-    {combineRow<bothInverted>, combineRow<fillWhereSet>, combineRow<bitsWhereSet>,
-     Operand::foreground},
-    {combineRow<exclusive>, combineRow<exclusive>, combineRow<exclusive>},
-    {combineRow<either>, combineRow<fillWhereSet>, combineRow<bitsWhereSet>, Operand::background},
+    {nullptr, combineRow<twoColors>, Operand::foreground},
+    {combineRow<both>, combineRow<operandWhereClear>, Operand::foreground},
+    {combineRow<equal>, combineRow<equal>},
+    {combineRow<eitherInverted>, combineRow<operandWhereClear>, Operand::background},
+    {combineRow<inverted>, combineRow<twoColors>, Operand::background},
+    {combineRow<bothInverted>, combineRow<operandWhereSet>, Operand::foreground},
+    {combineRow<exclusive>, combineRow<exclusive>},
+    {combineRow<either>, combineRow<operandWhereSet>, Operand::background},
 };
-constexpr BooleanMode bitModes[8] = {
-    {nullptr, nullptr, combineRow<twoColors>, Operand::background},
-    {combineRow<either>, combineRow<fillWhereSet>, combineRow<bitsWhereSet>, Operand::foreground},
-    {combineRow<exclusive>, combineRow<exclusive>, combineRow<exclusive>},
-    {combineRow<bothInverted>, combineRow<fillWhereSet>, combineRow<bitsWhereSet>,
-     Operand::background},
-    {combineRow<twoColors>, combineRow<twoColors>, combineRow<twoColors>, Operand::foreground},
-    {combineRow<eitherInverted>, combineRow<fillWhereClear>, combineRow<bitsWhereClear>,
-     Operand::foreground},
-    {combineRow<equal>, combineRow<equal>, combineRow<equal>},
-    {combineRow<both>, combineRow<fillWhereClear>, combineRow<bitsWhereClear>, Operand::background},
+constexpr BooleanMode indexModes[8] = {
+    {nullptr, combineRow<twoColors>, Operand::background},
+    {combineRow<either>, combineRow<operandWhereSet>, Operand::foreground},
+    {combineRow<exclusive>, combineRow<exclusive>},
+    {combineRow<bothInverted>, combineRow<operandWhereSet>, Operand::background},
+    {combineRow<twoColors>, combineRow<twoColors>, Operand::foreground},
+    {combineRow<eitherInverted>, combineRow<operandWhereClear>, Operand::foreground},
+    {combineRow<equal>, combineRow<equal>},
+    {combineRow<both>, combineRow<operandWhereClear>, Operand::background},
 };
+
+/// Whether a mode combines what an indexed destination shows, and not its indices: those between
+/// black and white mean nothing bit by bit.
+bool combinesShownColors(const EngineContext& context, const SourceTraits& source) {
+  if (!context.dstMap.isIndexed() || source.oneBit) return false;
+  switch (context.mode & 7) {
+    case sourceCopy:
+      return context.colorize;
+    case notSourceCopy:
+      return true;
+    case sourceXor:
+    case notSourceXor:
+      return false;  // a second one takes the first one back
+    default:
+      return context.dstMap.depthShift > 0;
+  }
+}
 
 /// What an index shows on the current device.
 U32 colorOfIndex(U32 index, int depthShift, int colorBits) {
@@ -135,26 +142,12 @@ U32 colorOfIndex(U32 index, int depthShift, int colorBits) {
   return packColor(entries[index].color, colorBits == 8 ? 32 : 16);
 }
 
-void chooseBooleanMode(const EngineContext& context, const SourceTraits& source,
-                       TransferOperator& chosen) {
-  const int mode = context.mode & 7, depthShift = context.dstMap.depthShift;
-  const bool copies = (mode & 3) == 0, indexed = context.dstMap.isIndexed();
-  const bool showsColors = indexed && !source.oneBit;
-  // An inverted copy has black and white as the indices show them.
-  const bool colorizes =
-      (context.colorize && (copies || !source.oneBit)) || (showsColors && mode == notSourceCopy);
-  // Indices between black and white mean nothing bit by bit: what they show is combined. Exclusive
-  // or keeps to the bits, so that a second one takes it back.
-  const bool onColors = showsColors && (copies ? colorizes : mode % 2 != 0 && depthShift > 0);
-  const BooleanMode& row = (indexed && !onColors ? bitModes : colorModes)[mode];
-  chosen.combine = colorizes ? row.colorized : source.oneBit ? row.oneBit : row.plain;
+void useShownColors(const EngineContext& context, const SourceTraits& source,
+                    TransferOperator& chosen) {
+  const int depthShift = context.dstMap.depthShift;
   Constants& k = chosen.constants;
-  k.a = context.forePixels;
-  k.b = context.backPixels;
-  if (row.a == Operand::background) std::swap(k.a, k.b);
-  if (!onColors) return;
   chosen.unit = WorkingUnit::colors;
-  if (!copies) {
+  if ((context.mode & 3) != sourceCopy) {
     // Pairs of indices are only worth a table where there are many.
     constexpr int manyPixels = 1 << 14, bytePixels = 3;
     if (source.depthShift <= bytePixels && depthShift == bytePixels &&
@@ -165,6 +158,23 @@ void chooseBooleanMode(const EngineContext& context, const SourceTraits& source,
   }
   k.a = colorOfIndex(k.a, depthShift, k.width);
   k.b = colorOfIndex(k.b, depthShift, k.width);
+}
+
+void chooseBooleanMode(const EngineContext& context, const SourceTraits& source,
+                       TransferOperator& chosen) {
+  const int mode = context.mode & 7;
+  const bool copies = (mode & 3) == 0, onColors = combinesShownColors(context, source);
+  const BooleanMode& row =
+      (context.dstMap.isIndexed() && !onColors ? indexModes : colorModes)[mode];
+  // Pixels that are set or clear only say where the port's colours go. An inverted copy has black
+  // and white as the indices show them.
+  const bool colorizes = context.colorize || (copies ? onColors : source.oneBit);
+  chosen.combine = colorizes ? row.colorized : row.plain;
+  Constants& k = chosen.constants;
+  k.a = context.forePixels;
+  k.b = context.backPixels;
+  if (row.a == Operand::background) std::swap(k.a, k.b);
+  if (onColors) useShownColors(context, source, chosen);
 }
 
 void chooseArithmeticMode(const EngineContext& context, const SourceTraits& source,
