@@ -86,21 +86,6 @@ std::uint32_t changesOf(const DrawingPort& world, const WorldUpdate& plan) {
   return changes;
 }
 
-/// Locks a map's pixels for a scope.
-class LockedPixels {
- public:
-  explicit LockedPixels(PixelMap** map)
-      : map_(map), state_(GetOffscreenPixelsState(map)), locked_(LockOffscreenPixels(map)) {}
-  ~LockedPixels() { SetOffscreenPixelsState(map_, state_); }
-  LockedPixels(const LockedPixels&) = delete;
-  explicit operator bool() const { return locked_; }
-
- private:
-  PixelMap** map_;
-  std::uint8_t state_;
-  bool locked_;
-};
-
 /// Into a world, whatever its own clip and colours are.
 void copyPixels(const BitmapRecord& source, const Rectangle& from, DrawingPort& world,
                 const Rectangle& to, std::int16_t mode) {
@@ -213,9 +198,7 @@ void copyDrawingState(const DrawingPort& from, DrawingPort& to, bool clipped) {
   refreshPortColors(to);
 }
 
-ErrorCode copyPicture(DrawingPort& from, DrawingPort& to, std::uint32_t flags) {
-  const LockedPixels source(from.color.map), destination(to.color.map);
-  if (!source || !destination) return inverseTableError;
+void copyPicture(const DrawingPort& from, DrawingPort& to, std::uint32_t flags) {
   Rectangle sourceRect = from.portRect, destinationRect = to.portRect;
   if (flags & worldClip) {
     const int width = std::min(widthOf(sourceRect), widthOf(destinationRect));
@@ -227,7 +210,6 @@ ErrorCode copyPicture(DrawingPort& from, DrawingPort& to, std::uint32_t flags) {
   }
   copyPixels(from.bitmap, sourceRect, to, destinationRect,
              flags & worldDither ? ditherCopy : sourceCopy);
-  return noError;
 }
 
 ErrorCode remakeWorld(DrawingPort** world, const WorldUpdate& plan) {
@@ -242,13 +224,7 @@ ErrorCode remakeWorld(DrawingPort** world, const WorldUpdate& plan) {
     return error;
   alignmentOf(*fresh) = plan.alignment;
   copyDrawingState(*old, *fresh, plan.flags & worldClip);
-  if (plan.keepsPicture()) {
-    if (const ErrorCode error = copyPicture(*old, *fresh, plan.flags)) {
-      copyDeviceState((*fresh->color.extras)->worldDevice, (*old->color.extras)->worldDevice);
-      disposeWorld(fresh);
-      return error;
-    }
-  }
+  if (plan.keepsPicture()) copyPicture(*old, *fresh, plan.flags);
   replaceCurrentPortEverywhere(old, fresh);
   replaceCurrentDeviceEverywhere((*old->color.extras)->worldDevice,
                                  (*fresh->color.extras)->worldDevice);

@@ -103,15 +103,9 @@ PixelMap asPixelMap(const BitmapRecord& any) {
 LockedPixels::LockedPixels(const PixelMap& map) : map_(map) {
   map_.rowBytes |= pixelMapFlag;
   if (map.storage != handleStorage || !map.base) return;
-  storage_ = reinterpret_cast<Handle>(map.base);
-  flags_ = GetHandleFlags(storage_);
-  LockHandle(storage_);
+  lock_.emplace(reinterpret_cast<Handle>(map.base));
   map_.base = pixelAddress(map);
   map_.storage = reachableStorage;
-}
-
-LockedPixels::~LockedPixels() {
-  if (storage_) SetHandleFlags(storage_, flags_);
 }
 
 PixelMap LockedPixels::forCodec() const {

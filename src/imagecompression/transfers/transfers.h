@@ -5,9 +5,11 @@
 #include <lumenfold/transfers.h>
 
 #include <initializer_list>
+#include <optional>
 #include <vector>
 
 #include "drawing/geometry/rectangles.h"
+#include "frame/memory.h"
 #include "imagecompression/area.h"
 #include "imagecompression/descriptions/descriptions.h"
 
@@ -56,8 +58,6 @@ PixelMap asPixelMap(const BitmapRecord& any);
 class LockedPixels {
  public:
   explicit LockedPixels(const PixelMap& map);
-  ~LockedPixels();
-  LockedPixels(const LockedPixels&) = delete;
 
   const PixelMap& map() const { return map_; }
   /// Without the flag in its row bytes, and never without a format.
@@ -65,8 +65,7 @@ class LockedPixels {
 
  private:
   PixelMap map_;
-  Handle storage_ = nullptr;
-  std::uint8_t flags_ = 0;
+  std::optional<LockedHandle> lock_;
 };
 
 /// Null with the error.
