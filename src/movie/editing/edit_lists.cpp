@@ -242,6 +242,16 @@ PlaySegment shownBetween(const TrackRecord& track, TimeValue start, TimeValue en
   return shown;
 }
 
+/// The piece up to a time of its media, and the rest of it as another edit.
+static std::vector<EditPiece> splitAt(const TrackRecord& track, const EditPiece& piece,
+                                      TimeValue mediaTime, EditPiece rest) {
+  EditPiece first = piece;
+  first.mediaEnd = mediaTime;
+  first.duration = offsetOfMedia(track, piece, mediaTime);
+  rest.duration = piece.duration - first.duration;
+  return first.duration > 0 ? std::vector{first, rest} : std::vector{rest};
+}
+
 std::vector<EditPiece> endingWith(const TrackRecord& track, const EditPiece& piece,
                                   TimeValue mediaTime) {
   std::int32_t sample = 0;
@@ -249,11 +259,7 @@ std::vector<EditPiece> endingWith(const TrackRecord& track, const EditPiece& pie
   if (MediaHandlerTimeToSample(track.handler(), mediaTime, &sample, &start, &duration) ||
       mediaTimeAfter(track, piece, piece.duration - 1) < endOfSpan(start, duration))
     return {piece};
-  EditPiece shown = piece, held = {{0, start, holdingRate}, endOfSpan(start, duration)};
-  shown.mediaEnd = start;
-  shown.duration = offsetOfMedia(track, piece, start);
-  held.duration = piece.duration - shown.duration;
-  return shown.duration > 0 ? std::vector{shown, held} : std::vector{held};
+  return splitAt(track, piece, start, {{0, start, holdingRate}, endOfSpan(start, duration)});
 }
 
 std::vector<EditPiece> settled(const TrackRecord& track, const EditPiece& piece) {
@@ -262,11 +268,7 @@ std::vector<EditPiece> settled(const TrackRecord& track, const EditPiece& piece)
       mediaTimeAfter(track, piece, piece.duration - 1) < mediaEnd)
     return {piece};
   if (!isHeard(track)) return endingWith(track, piece, mediaEnd - 1);
-  EditPiece heard = piece, silence = {emptyEdit(0), emptyEditTime};
-  heard.mediaEnd = mediaEnd;
-  heard.duration = offsetOfMedia(track, piece, mediaEnd);
-  silence.duration = piece.duration - heard.duration;
-  return heard.duration > 0 ? std::vector{heard, silence} : std::vector{silence};
+  return splitAt(track, piece, mediaEnd, {emptyEdit(0), emptyEditTime});
 }
 
 // ---- Changing ----------------------------------------------------------------------------------

@@ -40,6 +40,14 @@ class Callbacks : public testing::Test {
     return callback;
   }
 
+  void startPalindromeOfASecond() {
+    const ScaledTime start{0, 1000, base}, stop{1000, 1000, base};
+    TimeBaseSetStartTime(base, &start);
+    TimeBaseSetStopTime(base, &stop);
+    TimeBaseSetFlags(base, timeBasePalindrome);
+    TimeBaseSetRate(base, fixedOne);
+  }
+
   platform::StoppedClock stoppedClock;
   TimeBase base;
 };
@@ -177,11 +185,7 @@ TEST_F(Callbacks, ATimeCountsOnlyInItsDirectionAndAPassedOneAtOnce) {
 }
 
 TEST_F(Callbacks, ATimeComesAlsoAfterAPalindromesTurnThatNobodyHasSeen) {
-  const ScaledTime start{0, 1000, base}, stop{1000, 1000, base};
-  TimeBaseSetStartTime(base, &start);
-  TimeBaseSetStopTime(base, &stop);
-  TimeBaseSetFlags(base, timeBasePalindrome);
-  TimeBaseSetRate(base, fixedOne);
+  startPalindromeOfASecond();
   letTimePass(1400);
   Calls backward;
   schedule(backward, callbackAtTime | callbackOnClockThread, whenGoingBackward, 300);
@@ -191,11 +195,7 @@ TEST_F(Callbacks, ATimeComesAlsoAfterAPalindromesTurnThatNobodyHasSeen) {
 }
 
 TEST_F(Callbacks, APalindromesWayBackIsHeardOfAlsoWhenNobodyAsksForTheTime) {
-  const ScaledTime start{0, 1000, base}, stop{1000, 1000, base};
-  TimeBaseSetStartTime(base, &start);
-  TimeBaseSetStopTime(base, &stop);
-  TimeBaseSetFlags(base, timeBasePalindrome);
-  TimeBaseSetRate(base, fixedOne);
+  startPalindromeOfASecond();
   Calls backward, atStart;
   schedule(backward, callbackAtTime | callbackOnClockThread, whenGoingBackward, 300);
   schedule(atStart, callbackAtStartOrStop | callbackOnClockThread, whenStartIsReached);
