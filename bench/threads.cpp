@@ -20,6 +20,7 @@ static void longestWait(benchmark::State& state) {
     const BusyThreads others(window);
     for (const WayToWait& each : waysToWait(window)) {
       const std::jthread ending([&] {
+        each.begins();
         others.letAllWork();
         each.end();
       });

@@ -4,7 +4,7 @@
 //   const TestWindow window({40, 40, 200, 300});
 //   const BusyThreads others(window);
 //   for (const WayToWait& each : waysToWait(window)) {
-//     const std::jthread ending([&] { others.letAllWork(), each.end(); });
+//     const std::jthread ending([&] { each.begins(), others.letAllWork(), each.end(); });
 //     each.wait();
 //   }
 #pragma once
@@ -17,10 +17,13 @@
 #include <lumenfold/movie_display.h>
 #include <lumenfold/movie_exchange.h>
 #include <lumenfold/offscreen.h>
+#include <lumenfold/pictures.h>
 #include <lumenfold/pixel_maps.h>
 #include <lumenfold/platform/input.h>
 #include <lumenfold/preview_dialogs.h>
+#include <lumenfold/resources.h>
 #include <lumenfold/screen_alignment.h>
+#include <lumenfold/sliders.h>
 #include <lumenfold/sound_channels.h>
 #include <lumenfold/sound_settings.h>
 #include <lumenfold/text_edit.h>
@@ -30,7 +33,9 @@
 #include <chrono>
 #include <thread>
 
+#include "support/dialog_user.h"
 #include "support/stand_ins.h"
+#include "support/temporary_folder.h"
 #include "support/test_movies.h"
 #include "support/test_windows.h"
 
@@ -129,17 +134,52 @@ class BusyThreads {
 struct WayToWait {
   const char* name;
   std::function<void()> wait, end;
+  std::function<void()> begins = [] {};  // returns when a client's procedure waits in there
 };
 
-/// With a dialog of its own, which waits as the caller says.
-struct AskingImporter {
+/// Importers, exporters and sound compressors with dialogs of their own, which wait as the caller
+/// says.
+struct AskingComponent {
   static inline void (*wait)();
-  std::int32_t ask(const FileSpec*, Handle, std::uint8_t* cancelled) const {
+  std::int32_t askForImport(const FileSpec*, Handle, std::uint8_t* cancelled) const {
     wait();
     *cancelled = true;
     return noError;
   }
+  std::int32_t askForExport(Movie, Track, TimeValue, TimeValue, std::uint8_t*) const {
+    wait();
+    return noError;
+  }
+  std::int32_t getInfo(SoundSourceId, FourCharacterCode info, void* out) const {
+    if (info != soundOptionsDialogInfo) return badSelectorResult;
+    *static_cast<std::uint16_t*>(out) = true;
+    return noError;
+  }
+  std::int32_t setInfo(SoundSourceId, FourCharacterCode info, Word) const {
+    if (info == soundOptionsDialogInfo) wait();
+    return noError;
+  }
 };
+
+/// With a thumb of its client's.
+inline ControlHandle makeSlider(ToolboxWindow* owner, const Rectangle& place) {
+  constexpr Rectangle thumb{0, 0, 16, 24};
+  const TemporaryFolder folder;
+  const FileSpec file = folder.spec("pictures");
+  CreateResourceFileFromSpec(&file, 0, 0, 0);
+  const ResourceFileRef pictures = OpenResourceFileFromSpec(&file, FilePermission::readWrite);
+  SetCurrentPort(owner);
+  for (const std::int16_t id : {sliderResource::thumb, sliderResource::thumbMask}) {
+    RecordedPicture** const picture = BeginPictureRecording(&thumb);
+    PaintRectangle(&thumb);
+    EndPictureRecording();
+    AddResourceToCurrentFile(reinterpret_cast<Handle>(picture), "PICT"_4cc, id, CountedString());
+  }
+  const ControlHandle slider =
+      ControlCreate(owner, &place, CountedString(), true, 0, 0, 9, controlDefinition::slider, 0);
+  CloseResourceFile(pictures);
+  return slider;
+}
 
 /// To be used one after the other, in this order. The window must be in sight.
 inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
@@ -151,10 +191,27 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
   };
   const auto endLoop = [ended] { *ended = true; };
 
+  // A client's procedure waits, inside the call that takes its messages.
+  static std::atomic<bool> isInside;
+  static bool hasWaited;
+  static const auto waitInside = [] {
+    isInside = true;
+    isInside.notify_one();
+    DelayTicks(60 * minute, nullptr);
+    hasWaited = true;
+  };
+  AskingComponent::wait = waitInside;
+  const auto inside = [] { isInside.wait(false); };
+  const auto takeEventsUntilItHasWaited = [] {
+    for (ToolboxEvent event; !std::exchange(hasWaited, false);)
+      EventGetNext(eventMask::all, &event);
+  };
+
   // What a person does may come before anybody waits for it: so it is done until the wait is over.
   const auto untilDone = [ended](const auto& wait) {
     return [=] {
       wait();
+      isInside = hasWaited = false;
       *ended = true;
     };
   };
@@ -167,6 +224,12 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
     };
   };
   const auto cancel = again([] {
+    desktop::pressKey(platform::VK_ESCAPE);
+    desktop::releaseKey(platform::VK_ESCAPE);
+  });
+  const auto letTimeGoBy = again([] { platform::putClockForward(1000 * minute); });
+  const auto letTimeGoByAndCancel = again([] {
+    platform::putClockForward(1000 * minute);
     desktop::pressKey(platform::VK_ESCAPE);
     desktop::releaseKey(platform::VK_ESCAPE);
   });
@@ -202,17 +265,6 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
     });
   };
 
-  // A client's procedure waits, inside the call that takes its messages.
-  static bool hasWaited = false;
-  static const auto waitInside = [] {
-    DelayTicks(60 * minute, nullptr);
-    hasWaited = true;
-  };
-  const auto takeEventsUntilItHasWaited = [] {
-    for (ToolboxEvent event; !std::exchange(hasWaited, false);)
-      EventGetNext(eventMask::all, &event);
-  };
-  const auto letTimeGoBy = again([] { platform::putClockForward(1000 * minute); });
   const auto makeControl = [](ToolboxWindow* owner, std::int16_t kind) {
     constexpr Rectangle place{10, 10, 34, 26};
     return ControlCreate(owner, &place, CountedString(), true, 0, 0, 9, kind, 0);
@@ -236,6 +288,9 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
       waitInside();
       return false;
     });
+  };
+  const auto waitInAction = [](ControlHandle control) {
+    ControlSetAction(control, [](ControlHandle, std::int16_t) { waitInside(); });
   };
   const auto clickInModelessDialog = [=](ToolboxDialog* dialog, std::int16_t kind) {
     return untilDone([=] {
@@ -297,37 +352,94 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
          SetWindowLongA(native, GWL_WNDPROC, toWord(before));
          ControlDispose(button);
        }),
-       letTimeGoBy},
+       letTimeGoBy, inside},
+      {"a client's window procedure", untilDone([=, owner = static_cast<ToolboxWindow*>(window)] {
+         using namespace platform;
+         SetClientWindowProcedure(owner, [](HWND to, std::uint32_t message, WPARAM, LPARAM) {
+           if (message == WM_USER) waitInside();
+           return DefWindowProcA(to, message, 0, 0);
+         });
+         PostMessageA(GetNativeWindowHandle(owner), WM_USER, 0, 0);
+         takeEventsUntilItHasWaited();
+         SetClientWindowProcedure(owner, nullptr);
+       }),
+       letTimeGoBy, inside},
       {"what the button of a modeless dialog starts",
-       clickInModelessDialog(dialog, controlDefinition::pushButton), letTimeGoBy},
+       clickInModelessDialog(dialog, controlDefinition::pushButton), letTimeGoBy, inside},
       {"what the user item of a modeless dialog starts",
-       clickInModelessDialog(dialog, controlDefinition::userItem), letTimeGoBy},
+       clickInModelessDialog(dialog, controlDefinition::userItem), letTimeGoBy, inside},
       {"the filter of an edit text", clickControl(controlDefinition::editText, waitInFilter),
-       letTimeGoBy},
+       letTimeGoBy, inside},
       {"the filter of a user item", clickControl(controlDefinition::userItem, waitInFilter),
-       letTimeGoBy},
-      {"the action of little arrows",
-       clickControl(controlDefinition::littleArrows,
-                    [](ControlHandle control) {
-                      ControlSetAction(control, [](ControlHandle, std::int16_t) { waitInside(); });
-                    }),
-       letTimeGoBy},
+       letTimeGoBy, inside},
+      {"the filter of a pop-up menu", clickControl(controlDefinition::popUpMenu, waitInFilter),
+       letTimeGoBy, inside},
+      {"the action of little arrows", clickControl(controlDefinition::littleArrows, waitInAction),
+       letTimeGoBy, inside},
+      {"the action of a slider", untilDone([=, owner = static_cast<ToolboxWindow*>(window)] {
+         constexpr Rectangle place{10, 10, 34, 250};
+         const ControlHandle slider = makeSlider(owner, place);
+         waitInAction(slider);
+         click(owner);
+         ControlDispose(slider);
+       }),
+       letTimeGoBy, inside},
       {"a client's control that is dragged", clickControl(clientsControl, [](ControlHandle) {}),
-       letTimeGoBy},
+       letTimeGoBy, inside},
       {"ControlTrack", untilDone([=, owner = static_cast<ToolboxWindow*>(window)] {
          const ControlHandle control = makeControl(owner, clientsControl);
          ControlTrack(control, {15, 18}, nullptr);
          ControlDispose(control);
        }),
-       letTimeGoBy},
+       letTimeGoBy, inside},
       {"an importer's own dialog", untilDone([] {
-         AskingImporter::wait = waitInside;
-         const StandIn<AskingImporter, Answers<MovieImportAskUser, &AskingImporter::ask>> importer(
-             movieImporterType, "wait"_4cc, importsHandles);
+         const StandIn<AskingComponent, Answers<MovieImportAskUser, &AskingComponent::askForImport>>
+             importer(movieImporterType, "wait"_4cc, importsHandles);
          const TestHandle data("data");
          MovieInsertFromImporter(data, "wait"_4cc, MemoryMovie(), exchangeAskingUser, 0);
        }),
-       letTimeGoBy},
+       letTimeGoBy, inside},
+      {"an importer's dialog out of the preview dialog", untilDone([] {
+         constexpr int options = 13;
+         constexpr std::uint32_t hasOptions = 4;
+         const StandIn<AskingComponent, Answers<MovieImportAskUser, &AskingComponent::askForImport>>
+             importer(movieImporterType, "WAIT"_4cc,
+                      importsFiles | importerByExtension | hasOptions);
+         const TemporaryFolder folder;
+         folder.write("film.wait", "data");
+         platform::ScriptedUser user;
+         user.then([&] { desktop::typeText(folder.path("film.wait")); }).key(platform::VK_RETURN);
+         user.clickAt(dialogItem(options));
+         FileDialogReply reply;
+         ChooseFileWithPreviewStandard(nullptr, 1, &movieFileType, &reply);
+       }),
+       letTimeGoByAndCancel, inside},
+      {"an exporter's own dialog", untilDone([] {
+         constexpr int options = 14;
+         const StandIn<AskingComponent, Answers<MovieExportAskUser, &AskingComponent::askForExport>>
+             exporter(movieExporterType, "wait"_4cc, exportsToFiles | exporterHasDialog);
+         const MemoryMovie movie;
+         FileSpec file("film");
+         platform::ScriptedUser user;
+         user.clickAt(dialogItem(options));
+         MovieConvertToFile(movie, nullptr, &file, "wait"_4cc, 0, 0, nullptr, exchangeAskingUser,
+                            0);
+       }),
+       letTimeGoByAndCancel, inside},
+      {"a sound compressor's own dialog", untilDone([] {
+         constexpr int options = 15;
+         const StandIn<AskingComponent, Answers<SoundGetInfo, &AskingComponent::getInfo>,
+                       Answers<SoundSetInfo, &AskingComponent::setInfo>>
+             compressor(soundCompressorType, "wait"_4cc);
+         const OwnedInstance settings(
+             OpenFirstMatchingInstance(settingsDialogType, soundSettingsSubtype));
+         FourCharacterCode format = "wait"_4cc;
+         StdSoundSettingsSetSetting(settings, soundSetting::format, &format);
+         platform::ScriptedUser user;
+         user.clickAt(dialogItem(options));
+         StdSoundSettingsRunDialog(settings);
+       }),
+       letTimeGoByAndCancel, inside},
       {"what a click in a list starts", untilDone([=, owner = static_cast<ToolboxWindow*>(window)] {
          constexpr Rectangle view{10, 10, 90, 250}, twoRows{0, 0, 2, 1};
          const ListHandle list =
@@ -342,7 +454,7 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
          takeEventsUntilItHasWaited();
          ListDispose(list);
        }),
-       letTimeGoBy},
+       letTimeGoBy, inside},
       {"a held title bar", untilDone([=, caption = window.caption()] { hold(caption); }), release},
       {"a selection in an edit text", holdControl(controlDefinition::editText), release},
       {"a held slider", holdControl(controlDefinition::levelSlider), release},
@@ -372,7 +484,7 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
              &item);
          HideWindowRecord(dialog);
        }),
-       letTimeGoBy},
+       letTimeGoBy, inside},
       {"a modal dialog",
        [dialog] {
          ShowWindowRecord(dialog);
@@ -394,11 +506,18 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
              },
              nullptr, nullptr, nullptr, nullptr);
        }),
-       again([] {
-         platform::putClockForward(1000 * minute);
-         desktop::pressKey(platform::VK_ESCAPE);
-         desktop::releaseKey(platform::VK_ESCAPE);
-       })},
+       letTimeGoByAndCancel, inside},
+      {"the event filter of a file dialog", untilDone([] {
+         FileDialogReply reply;
+         ChooseFileWithPreviewStandardEx(
+             nullptr, 0, nullptr, &reply, 0, {-1, -1}, nullptr,
+             [](ToolboxDialog*, ToolboxEvent*, std::int16_t*, void*) {
+               waitInside();
+               return false;
+             },
+             nullptr, nullptr, nullptr);
+       }),
+       letTimeGoByAndCancel, inside},
       {"a file dialog with a preview", untilDone([] {
          FileDialogReply reply;
          ChooseFileWithPreviewStandard(nullptr, 0, nullptr, &reply);

@@ -17,6 +17,7 @@ TEST(AWaitingThread, LetsAFilmPlayAndOthersWorkUntilTheyEndTheWait) {
   for (const WayToWait& each : waysToWait(window)) {
     SCOPED_TRACE(each.name);
     const std::jthread ending([&] {
+      each.begins();
       others.letAllWork();
       EXPECT_EQ(CurrentResourceFileRef(), file);  // whatever the dialog works with
       each.end();
