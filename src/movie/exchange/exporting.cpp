@@ -67,20 +67,15 @@ struct Conversion {
     return error;
   }
 
-  /// Under the id that is asked for; else the file opens with the movie from now on.
+  /// Beside the file's movies, in the place of all, or of the one with which the file opens.
   ErrorCode save(Movie saved) {
-    const bool hasPlace = id && (*id != 0 || !agreed);
-    std::int16_t place = hasPlace ? *id : id || holdsData() ? 0 : movieInDataFork;
+    const auto put = id && !agreed ? addMovieTo : id && *id != 0 ? replaceMoviesBy : putMovieInto;
+    std::int16_t place = id ? *id : holdsData() ? 0 : movieInDataFork;
     OwnedMovieFile opened;
     const ErrorCode error =
         inTurn([&] { return create(place != movieInDataFork || holdsData()); },
                [&] { return MovieFileOpen(&file, opened.place(), FilePermission::readWrite); },
-               [&] {
-                 if (!hasPlace) return putMovieInto(opened, saved, &place);
-                 return agreed ? replaceMoviesBy(opened, saved, &place)
-                               : addMovieTo(opened, saved, &place, nullptr);
-               },
-               [&] { return opened.close(); });
+               [&] { return put(opened, saved, &place); }, [&] { return opened.close(); });
     if (!error) giveOut(id, place);
     return error;
   }

@@ -188,7 +188,7 @@ class FileImport {
     const auto put = [&](std::int16_t place) {
       return withoutReports([&] { return putMovieInto(file_, movie, &place); });
     };
-    if (id_) return withoutReports([&] { return addMovieTo(file_, movie, id_, nullptr); });
+    if (id_) return withoutReports([&] { return addMovieTo(file_, movie, id_); });
     return put(movieInDataFork) == noError ? noError : put(0);
   }
 

@@ -377,9 +377,9 @@ const OperationList savingOperations{operations};
 
 }  // namespace
 
-ErrorCode addMovieTo(FileReference file, Movie movie, std::int16_t* id, ConstCountedText name) {
+ErrorCode addMovieTo(FileReference file, Movie movie, std::int16_t* id) {
   return writeAndNote(**movie, false,
-                      [&](auto* saved) { return add(file, movie, id, name, saved); });
+                      [&](auto* saved) { return add(file, movie, id, nullptr, saved); });
 }
 
 static ErrorCode rewriteBy(FileReference file, Movie movie, std::int16_t id) {
@@ -389,13 +389,13 @@ static ErrorCode rewriteBy(FileReference file, Movie movie, std::int16_t id) {
 
 ErrorCode replaceMoviesBy(FileReference file, Movie movie, std::int16_t* id) {
   const ErrorCode error =
-      hasResource(file, *id) ? rewriteBy(file, movie, *id) : addMovieTo(file, movie, id, nullptr);
+      hasResource(file, *id) ? rewriteBy(file, movie, *id) : addMovieTo(file, movie, id);
   return error || FileRefIsDataFork(file) ? error : removeOtherResources(file, *id);
 }
 
 ErrorCode putMovieInto(FileReference file, Movie movie, std::int16_t* place) {
   const std::int16_t present = placeOfFirstMovie(file);
-  if (present == 0) return addMovieTo(file, movie, place, nullptr);
+  if (present == 0) return addMovieTo(file, movie, place);
   *place = present;
   return rewriteBy(file, movie, present);
 }

@@ -6,8 +6,8 @@
 
 namespace lumenfold {
 
-/// As MovieFileAddResource.
-ErrorCode addMovieTo(FileReference file, Movie movie, std::int16_t* id, ConstCountedText name);
+/// As MovieFileAddResource, without a name.
+ErrorCode addMovieTo(FileReference file, Movie movie, std::int16_t* id);
 
 /// The same for a movie that replaces whatever lies there, and is the file's first from then on.
 ErrorCode replaceMoviesBy(FileReference file, Movie movie, std::int16_t* id);
