@@ -30,15 +30,17 @@ class BufferParams {
     params.destinationPixMap = LockedPixels(mapOf(*params.port)).forCodec();
     params.maskPixMap = nullptr;
     params.matrix = &matrix_;
-    if (!layout.codecBlends) params.transferMode &= ditherCopy;
     // Pixels that are still to be scaled are dithered afterwards, unless they are indices by then.
-    if (layout.kind == BufferLayout::sameSize && frame.scaleCode() != scaleCodeSame &&
-        params.destinationPixMap.pixelSize > 8)
-      params.transferMode &= ~ditherCopy;
+    const bool codecDithers = layout.kind != BufferLayout::sameSize ||
+                              frame.scaleCode() == scaleCodeSame ||
+                              params.destinationPixMap.pixelSize <= 8;
+    const int codecsPart = (layout.codecBlends ? ~ditherCopy : 0) | (codecDithers ? ditherCopy : 0);
+    params.transferMode = static_cast<std::int16_t>(sequence.transferMode & codecsPart);
     // Finer ways to scale lose the alpha that the buffer is going to be blended by.
-    if (isAlphaMode(modeBehindBuffer(sequence, layout)))
-      params.accuracy = std::min(params.accuracy, normalQuality);
-    if (frame.isScheduled()) params.completionProc = {};  // the chained codec has it
+    const bool needsAlpha = isAlphaMode(modeBehindBuffer(sequence, layout));
+    params.accuracy = needsAlpha ? std::min(sequence.accuracy, normalQuality) : sequence.accuracy;
+    // The chained codec has a scheduled frame's.
+    params.completionProc = frame.isScheduled() ? CodecCompletionProc{} : frame.completion;
     if (layout.kind == BufferLayout::transformed) {
       const Rectangle& part = layout.drawnPart;
       matrix_ = sequence.matrix;
