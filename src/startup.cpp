@@ -54,7 +54,8 @@ ErrorCode run() {
   }
 }
 
-/// What a manager's failure means for the rest.
+/// What a manager's failure means for the rest. None fails partly today, but clients know the
+/// answer.
 enum class Failure { ignored, partly, ends };
 
 struct StartStep {

@@ -35,6 +35,7 @@ struct NoneController {
     if (delegate) CloseComponentInstance(delegate);
   }
 
+  /// Unlike with the standard controller, a filter of the older form stays in front: kept.
   bool clientTakes(std::int16_t action, Word parameter) const {
     if (oldFilter) return oldFilter(target, &action, parameter);
     return filter && filter(self, action, parameter, filterReference);

@@ -87,7 +87,8 @@ void placeMovie(Controller& c, const Rectangle* given, std::uint32_t flags) {
   if (c.bar.attached && !atTopLeft)
     room.bottom = coordinateOf(std::max<int>(room.top, room.bottom - controllerBarHeight));
   Rectangle size = before;
-  if (isEmpty(before) && !isEmpty(room)) MovieGetNaturalBox(c.movie, &size);  // it had no room
+  // It had no room. Kept: a turned film gets the shape that it has unturned.
+  if (isEmpty(before) && !isEmpty(room)) MovieGetNaturalBox(c.movie, &size);
   if (isEmpty(size)) {
     if (widthOf(room) != 0) c.bar.sizelessWidth = widthOf(room);
     if (!atTopLeft)

@@ -145,6 +145,8 @@ SourceTraits scaledTraitsOf(const EngineContext& context, Combining combining) {
   return traits;
 }
 
+/// Kept: a transparent copy dithers the key colour too, and so draws some of it. White that an
+/// inverted copy makes in a world of greys comes out a shade darker.
 void drawDithered(const EngineContext& context, const StretchTables& tables,
                   const TransferOperator& chosen) {
   ScaledRows rows(context, Combining::colors, toColors(context, tables), {});

@@ -178,6 +178,8 @@ void transfer(const TransferRequest& request, GraphicsDevice** sourceDevice) {
   c.deviceHasSearch = hasColorSearch(currentDevice());
   prepareColors(c, request);
   if (!clipToRegions(c, request)) return;
+  // Of what lies on both sides. A scaled copy of which so little is left that both are alike is
+  // copied, and may show the pixel beside the right one: kept.
   bool stretches = !sameSize(c.srcRect, c.dstRect);
   if (!stretches && c.clipRect != c.dstRect) {
     c.dstRect = c.clipRect;

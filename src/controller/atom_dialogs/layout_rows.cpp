@@ -248,6 +248,7 @@ void ParameterLayout::layOutFields(AtomParameter& parameter) {
   } else {
     putAway({base + unitsItem});
   }
+  // Kept: a last row that isn't full has no room of its own.
   if (position == perRow - 1) cursor_.top = last.bottom + font_.ascent;
 }
 

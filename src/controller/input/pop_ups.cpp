@@ -109,6 +109,7 @@ class VolumeSlider {
 
 // ---- Chapters ----------------------------------------------------------------------------------
 
+/// Kept: one that is higher than the screen is cut off, and doesn't scroll.
 class ChapterMenu {
  public:
   explicit ChapterMenu(Controller& c)

@@ -216,6 +216,7 @@ class ProgressComponent {
 
   /// A click is several messages, and updates are rare: this takes all that wait. The button
   /// tracks by itself, and its hit comes to the filter. A mouse-down elsewhere is thrown away.
+  /// Kept: a key cancels this update only, the button all until the dialog opens again.
   bool userStops() {
     constexpr int mostMessages = 100, firstWithCancelKeys = 0x0700;
     for (int turn = 0; turn < mostMessages && dialog_ && !cancelled_; ++turn) {

@@ -259,7 +259,8 @@ class SettingsDialog {
     return chosen >= 1 && chosen <= std::ssize(formats_) ? formats_[chosen - 1] : 0;
   }
 
-  /// None when the rate is no number; the user is told so.
+  /// None when the rate is no number; the user is told so. What the dialog can't show exactly
+  /// changes also by a mere OK, such as 22,254.54 Hz into 22,255: kept.
   std::optional<Settings::Sound> shownSound() {
     const std::optional<SampleRate> rate = rateOfKilohertzText(item(rateField).text());
     if (!rate) {

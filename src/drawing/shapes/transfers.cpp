@@ -167,7 +167,8 @@ ErrorCode recordStrip(const BitmapRecord* source, const Rectangle& from, const R
   return noError;
 }
 
-/// Only the pixels that there are, side by side where a row of them would be too long.
+/// Only the pixels that there are, side by side where a row of them would be too long. The dots of
+/// a dithered copy begin anew with each part.
 ErrorCode recordCopy(const BitmapRecord* source, const Rectangle& given, const Rectangle& to,
                      std::int16_t mode, ScanRegion** mask) {
   constexpr int widest = 4095;  // of 32 bits

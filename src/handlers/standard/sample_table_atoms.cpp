@@ -178,6 +178,7 @@ class TableWriter {
     });
     writeList("stts"_4cc, table_.timeRuns,
               [](Payload& out, const auto& run) { out.add(run.count, run.duration); });
+    // When none is a sync sample there is no list either, and all are when it is read again: kept.
     if (table_.syncSamples)
       writeList("stss"_4cc, *table_.syncSamples,
                 [](Payload& out, std::int32_t sample) { out.add(sample); });

@@ -132,7 +132,8 @@ bool VideoHandler::mayDecodeInPort(std::int32_t wanted, const SyncState& sync,
   return !drawsOnScreen() || edit->movieTimeAt(keyFrame.time) >= pictures_.lastShownTime();
 }
 
-/// On the screen, a film goes on without a damaged frame.
+/// On the screen, a film goes on without a damaged frame. Elsewhere its last picture stays until
+/// the next key frame: kept.
 std::int32_t VideoHandler::runPass(Pass& pass) {
   const std::int32_t known = pass.inBuffer ? pictures_.inBuffer() : pictures_.inPort();
   const bool resumes = known >= pass.sync.previous && known < pass.wanted &&

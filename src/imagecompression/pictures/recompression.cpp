@@ -161,7 +161,7 @@ ErrorCode recompressPictureCore(RecordedPicture** source, FileReference sourceFi
                         : recordIntoFile(walk, destinationFile);
     walk.state.report(fixedOne);
   }
-  if (error != noError && !destination && !inPlace) {
+  if (error != noError && !destination && !inPlace) {  // kept: also when nothing was written
     SetFilePosition(destinationFile, fromStart, 0);
     SetFileLength(destinationFile, 0);
   }

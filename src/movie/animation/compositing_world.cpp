@@ -42,7 +42,7 @@ ErrorCode newWorld(CompositingWorld** out, DrawingPort* destination, DrawingPort
   if (out) *out = nullptr;
   if (!out || !destination || !buffer || (!color && !background)) return parameterError;
   if (background && !areAlike(pixelsOfWorld(background), pixelsOfWorld(buffer)))
-    return compositingItemNotFoundError;
+    return compositingItemNotFoundError;  // kept: the number has both meanings
   auto* const world = new (std::nothrow) CompositingWorld{
       buffer, background, color ? *color : RGBTriple{}, TileGrid(buffer->portRect)};
   if (!world) return memoryFullError;

@@ -223,6 +223,8 @@ ErrorCode measure(MovieRecord& source, std::uint32_t flags, std::int32_t* room) 
 
 // ---- The file ----------------------------------------------------------------------------------
 
+/// Written by its data handler. Another program that writes into the same file just then is only
+/// kept out while samples are appended.
 class FlatFile {
  public:
   ErrorCode begin(const FlattenDestination& to, FourCharacterCode creator, bool deleteFirst,

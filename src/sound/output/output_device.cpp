@@ -345,7 +345,7 @@ std::int32_t OutputDevice::setInfo(SoundSourceId source, FourCharacterCode info,
       applyVolume();
       return noError;
     case soundHardwareMuteInfo:
-      settings().muted = fromWord<std::uint8_t>(value);
+      settings().muted = fromWord<std::uint8_t>(value);  // kept: saved only with another change
       applyVolume();
       return noError;
     case soundClockInfo:

@@ -59,6 +59,7 @@ bool isForContents(const MSG& message) {
          SendMessageA(message.hwnd, WM_GETDLGCODE, 0, 0) & contents;
 }
 
+/// Also characters behind keys that wait as events: for some programs this is the only pump.
 std::int32_t pumpOneMessage() { return pumpMessage(true); }
 
 constexpr Implementation operations[] = {implements<PumpOneMessage, pumpOneMessage>()};

@@ -136,6 +136,7 @@ class Translation {
     event_.modifiers = modifiers;
   }
 
+  /// Kept: a window is activated and gets the focus, so clients hear of each change twice.
   void changeActivation(std::uint16_t how) {
     const bool active = how == WA_ACTIVE || how == WA_CLICKACTIVE;
     say(activateEvent, toWord(window_), active ? eventModifier::activating : 0);
