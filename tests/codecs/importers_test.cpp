@@ -274,6 +274,8 @@ TEST_F(Importers, DescribeOnlyWhatCanBeDrawn) {
       {changed(18, 2, "\1\1"), 0, 0},  // a thumbnail that isn't there
       {changed(frame + 4, 1, "\x0C"), 0, 0},
       {changed(frame + 1, 1, "\xC9"), 0, 0},
+      {changed(frame + 5, 1, "\x80"), 0, 0},  // higher, or wider, than a description can say
+      {changed(frame + 7, 1, "\x80"), 0, 0},
       {jpeg.substr(0, frame + 6), 0, 0},
   };
   for (const auto& each : cases) {

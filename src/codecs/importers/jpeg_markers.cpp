@@ -76,6 +76,7 @@ class MarkerWalk {
     if (byte() != 8) undrawable_ = true;
     summary_.height = static_cast<std::int16_t>(word());
     summary_.width = static_cast<std::int16_t>(word());
+    if (summary_.height < 0 || summary_.width < 0) undrawable_ = true;  // too large to be described
     summary_.components = byte();
     if (summary_.components != 1 && summary_.components != 3) {
       undrawable_ = true;
