@@ -45,7 +45,8 @@ bool sameColor(const platform::PALETTEENTRY& a, const platform::PALETTEENTRY& b)
 }
 
 /// The table's entries that come closest to the system's own colours: those needn't be shown twice.
-/// All false when they can't be found.
+/// Kept: they show as the system's colour even where they differ. All false when they can't be
+/// found.
 bool findStaticColors(ColorLookupTable** table, const Palette& system, std::bitset<256>& found) {
   constexpr int resolution = 4;
   InverseColorTable** inverse = newInverseTable();

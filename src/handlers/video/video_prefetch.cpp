@@ -73,7 +73,8 @@ std::int32_t VideoHandler::queueFrame(QueuedFrame frame, std::int32_t distanceFr
   return noError;
 }
 
-/// The sample is the one at that time.
+/// The sample is the one at that time. Kept: the start of one that its edit cuts off is reckoned
+/// back without the edit's rate.
 VideoHandler::FrameTimes VideoHandler::timesOf(const SampleTiming& timing, const TrackEdit& edit,
                                                TimeValue time) const {
   const TimeValue start =
