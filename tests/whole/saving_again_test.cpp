@@ -99,12 +99,14 @@ bool endsWith(Movie movie, const TestVideo& video) try {
 class SavingAgain : public testing::Test {
  protected:
   /// The second movie is another one, or the first with more in it.
-  static void saveTwice(const Way& one, const Way& two, bool overItsOwnFile, std::uint32_t flags) {
-    SCOPED_TRACE(testing::Message() << one.name << ", then " << two.name
-                                    << (overItsOwnFile ? " over its own file" : ""));
+  static void saveTwice(const Way& one, const Way& two, bool overItsOwnFile, std::uint32_t flags,
+                        bool renamed = false) {
+    SCOPED_TRACE(testing::Message()
+                 << one.name << ", then " << two.name
+                 << (overItsOwnFile ? " over its own file" : "") << (renamed ? ", renamed" : ""));
     constexpr TestVideo first = {.frames = 3, .blue = 1}, second = {.frames = 5, .blue = 2};
     const TemporaryFolder folder;
-    const FileSpec spec = folder.spec("a.mov");
+    FileSpec spec = folder.spec("a.mov");
     std::int16_t firstId = one.id == asBefore ? 0 : one.id;
     {
       const FileMovie movie(folder.spec("one.mov"));
@@ -120,6 +122,10 @@ class SavingAgain : public testing::Test {
       other.emplace(folder.spec("two.mov"));
     }
     addVideoTrack(other ? Movie(*other) : Movie(movie), second);
+    if (renamed) {
+      std::filesystem::rename(folder.host("a.mov"), folder.host("b.mov"));
+      spec = folder.spec("b.mov");
+    }
     std::int16_t secondId = two.id == asBefore ? firstId : two.id;
     const ErrorCode error = two.save(other ? Movie(*other) : Movie(movie), spec, &secondId, flags);
     EXPECT_TRUE(error ? endsWith(openById(spec, firstId), first)
@@ -140,9 +146,11 @@ TEST_F(SavingAgain, TheLastVersionOpensWhicheverWayEachWasSaved) {
 }
 
 TEST_F(SavingAgain, AFileIsOnlyDeletedForAMovieThatCanDoWithoutIt) {
-  for (const Way& two : ways)
+  for (const Way& two : ways) {
     for (const bool overItsOwnFile : {false, true})
       saveTwice(ways[0], two, overItsOwnFile, createDeletingFirst);
+    if (two.save != import) saveTwice(ways[0], two, true, createDeletingFirst, true);
+  }
 }
 
 }  // namespace

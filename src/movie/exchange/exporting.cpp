@@ -19,6 +19,7 @@
 #include "movie/editing/progress.h"
 #include "movie/exchange/given_components.h"
 #include "movie/exchange/output_files.h"
+#include "movie/files/data_references.h"
 #include "movie/files/open_files.h"
 #include "movie/files/saving.h"
 #include "movie/files/stored_movies.h"
@@ -140,6 +141,7 @@ struct Conversion {
                 FourCharacterCode type) {
     OwnedHandle locator;
     if (const ErrorCode error = MakeFileLocator(&file, locator.place(), false)) return error;
+    followDefaultFile(movie, locator, fileReferenceType);
     if (deleteFirst && holdsSamplesOf(movie, locator, fileReferenceType)) {
       if (!agreed || !isMovieChoice(exporter)) return parameterError;
       deleteFirst = 0;  // the file keeps the samples, and gets another movie

@@ -365,6 +365,7 @@ ErrorCode flatten(MovieRecord& source, std::uint32_t flags, const void* destinat
     to = {fileReferenceType, locator};
     measures |= fileLength(*spec) < 0;
   }
+  followDefaultFile(source, to.reference, to.type);
   if (deleteFirst && holdsSamplesOf(source, to.reference, to.type)) return parameterError;
 
   std::int32_t room = atomHeaderSize;

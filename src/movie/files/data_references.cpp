@@ -3,6 +3,7 @@
 #include <lumenfold/data_handlers.h>
 #include <lumenfold/file_locators.h>
 #include <lumenfold/image_descriptions.h>
+#include <lumenfold/media_handlers.h>
 #include <lumenfold/movie_clients.h>
 #include <lumenfold/movie_files.h>
 
@@ -11,6 +12,7 @@
 #include "frame/owned_handle.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
+#include "movie/files/lost_files.h"
 #include "storage/files/fork_conventions.h"
 
 namespace lumenfold {
@@ -143,12 +145,15 @@ ErrorCode openDataHandler(Handle reference, FourCharacterCode type, std::uint32_
   return noError;
 }
 
-std::string defaultPath(const MovieRecord& movie) {
+static std::string pathOf(Handle reference, FourCharacterCode type) {
   FileSpec file;
-  const bool isFile = movie.defaultDataReferenceType == fileReferenceType;
-  if (!isFile || ResolveFileReference(movie.defaultDataReference, nullptr, 0, &file, nullptr))
+  if (type != fileReferenceType || ResolveFileReference(reference, nullptr, 0, &file, nullptr))
     return "";
   return canonicalPath(file.path());
+}
+
+std::string defaultPath(const MovieRecord& movie) {
+  return pathOf(movie.defaultDataReference, movie.defaultDataReferenceType);
 }
 
 bool hasLostItsFile(const MovieRecord& movie) {
@@ -167,6 +172,28 @@ void noteEndOfWriting(MovieRecord& movie) {
     movie.defaultFile = present;
   else
     movie.defaultFile->length = -1;
+}
+
+static bool wasRenamedTo(const MovieRecord& movie, const std::string& path) {
+  const auto& known = movie.defaultFile;
+  const auto here = known ? markOfFile(path) : std::nullopt;
+  if (!here || !known->isOf(*here)) return false;
+  const auto there = markOfFile(defaultPath(movie));
+  if (!there || !known->isOf(*there)) return true;
+  // A copy of it may lie there by now.
+  return here->identity == known->identity && there->identity != known->identity;
+}
+
+void followDefaultFile(MovieRecord& movie, Handle reference, FourCharacterCode type) {
+  if (!wasRenamedTo(movie, pathOf(reference, type))) return;
+  for (const Track track : movie.allTracks)
+    if (const InstanceReference handler = (*track)->handler())
+      withoutReports([&] {
+        return MediaHandlerMakeDataRefsRelative(handler, type, movie.defaultDataReference);
+      });
+  if (MovieSetDefaultDataRef(movie.self, reference, type)) return;
+  Resolution resolution;
+  resolveDataReferences(movie, newMovieWithoutAsking, &resolution);
 }
 
 FourCharacterCode extensionTypeOf(InstanceReference dataHandler) {

@@ -25,6 +25,8 @@ bool hasLostItsFile(const MovieRecord& movie);
 void noteDefaultFile(MovieRecord& movie);
 /// The movie had it open until now. It isn't what lies there if that has another identity.
 void noteEndOfWriting(MovieRecord& movie);
+/// If its file was renamed to the one that a reference names, the movie goes on there.
+void followDefaultFile(MovieRecord& movie, Handle reference, FourCharacterCode type);
 
 /// The type that the extension of the data's name stands for; 0 when it has none.
 FourCharacterCode extensionTypeOf(InstanceReference dataHandler);

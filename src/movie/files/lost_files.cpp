@@ -67,7 +67,7 @@ class Resolver {
       : movie_(movie), flags_(flags), result_(*result) {}
 
   ErrorCode resolveAll() {
-    for (const Track track : movie_.tracks) {
+    for (const Track track : movie_.allTracks) {
       std::int16_t count = 0;
       if (const InstanceReference handler = (*track)->handler())
         MediaHandlerCountDataRefs(handler, &count);

@@ -26,10 +26,8 @@ constexpr std::int16_t firstMovieId = 128;
 
 /// Whether the movie's samples lay in this file's place, where another was then.
 bool hasLostItsSamples(const MovieRecord& movie, const FileSpec& file, Handle locator) {
-  FileSpec own;
-  return hasLostItsFile(movie) &&
-         ResolveFileReference(movie.defaultDataReference, nullptr, 0, &own, nullptr) == noError &&
-         isSameFile(own.path(), file.path()) && holdsSamplesOf(movie, locator, fileReferenceType);
+  return hasLostItsFile(movie) && isSameFile(defaultPath(movie), file.path()) &&
+         holdsSamplesOf(movie, locator, fileReferenceType);
 }
 
 /// A movie's atom as a file will hold it.
@@ -41,6 +39,7 @@ struct WrittenMovie {
     if (const ErrorCode error = inTurn([&] { return FileRefToSpec(fork, &file); },
                                        [&] { return FileRefToLocator(fork, locator.place()); }))
       return error;
+    followDefaultFile(**movie, locator, fileReferenceType);
     if (hasLostItsSamples(**movie, file, locator)) return changedMeanwhileError;
     atom = OwnedHandle(AllocateHandle(0));
     return atom ? writeMovieToHandle(movie, atom, locator) : memoryFullError;

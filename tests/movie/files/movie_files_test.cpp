@@ -309,6 +309,52 @@ TEST_F(MovieFiles, AFilmThatWasMovedIsSavedAndADeletedOneIsRefused) {
   }
 }
 
+TEST_F(MovieFiles, AFilmWhoseFolderWasRenamedTakesItsSamplesAlong) {
+  const auto host = [&](const char* name) { return folder.host(name); };
+  const struct {
+    const char* name;
+    std::function<void()> happens;
+  } cases[] = {{"nothing", [] {}},
+               {"a copy", [&] { std::filesystem::copy(host("new"), host("old")); }},
+               {"another film", [&] {
+                  std::filesystem::create_directory(host("old"));
+                  FileMovie other(folder.spec("old/a.mov"));
+                  addVideoTrack(other, {.blue = 99});
+                  other.save();
+                }}};
+  for (const std::int16_t place : {movieInDataFork, std::int16_t{128}})
+    for (const auto& each : cases) {
+      SCOPED_TRACE(testing::Message() << place << ", then there: " << each.name);
+      std::filesystem::create_directory(host("old"));
+      {
+        FileMovie data(folder.spec("old/data.mov")),
+            film(folder.spec("old/a.mov"), place == 128 ? 0 : createWithoutResourceFork);
+        addVideoTrack(data, {.blue = 0});
+        ASSERT_EQ(MovieInsertSegment(data, film, 0, 600, 0), 0);
+        addVideoTrack(film, {.blue = 1});
+        film.save(place);
+      }
+      const OwnedMovie film = openMovie(folder.spec("old/a.mov"));
+      std::filesystem::rename(host("old"), host("new"));
+      each.happens();
+      const FileSpec renamed = folder.spec("new/a.mov");
+      for (int tracks = 2; tracks < 5; ++tracks) {
+        if (tracks > 2) addVideoTrack(film, {.blue = std::uint8_t(tracks - 1)});
+        FileReference file = 0;
+        ASSERT_EQ(MovieFileOpen(&renamed, &file, FilePermission::readWrite), 0);
+        EXPECT_EQ(MovieFileUpdateResource(film, file, place, nullptr), 0);
+        EXPECT_EQ(MovieFileClose(file), 0);
+      }
+      std::filesystem::remove_all(host("old"));
+      const OwnedMovie again = openMovie(renamed);
+      for (const Movie movie : {Movie(film), Movie(again)})
+        for (int track = 1; track <= 4; ++track)
+          EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, track), 540),
+                    frameBytes({.blue = std::uint8_t(track - 1)}, 9));
+      std::filesystem::remove_all(host("new"));
+    }
+}
+
 TEST_F(MovieFiles, AFilmThatWasConvertedInItsOwnPlaceGoesOnThere) {
   makeDependentMovie(false);
   FileSpec top = folder.spec("top.mov");
