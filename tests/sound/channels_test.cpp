@@ -377,12 +377,12 @@ TEST_F(Channels, PlayAtOnceWhatManyCallbacksInARowHaveSetUp) {
   const auto sound = soundHeaderFor(noise, 2);
   TestChannel channel;
   channel.atCallback = [&](const ChannelCommand& callback) {
-    if (channel.callbacks.size() == 300)
+    if (channel.callbacks.size() == 900)
       channel.queue(playSoundCommand, 0, &sound);
-    else
+    else if (channel.callbacks.size() % 300 != 0)
       QueueChannelCommand(channel, &callback, true);
   };
-  channel.queue(callbackCommand);
+  for (int part = 0; part < 3; ++part) channel.queue(callbackCommand);
   EXPECT_EQ(heardAfter(100), framesOf(noise));
 }
 

@@ -188,8 +188,7 @@ ErrorCode disposeSoundChannel(SoundChannel* channel, bool now) {
 // ---- Operations on an open channel -------------------------------------------------------------
 
 template <typename Work>
-ErrorCode withChannel(SoundChannel* channel, Work work) {
-  const bool isFromOutside = !SoundLock::isHeld();
+ErrorCode withChannel(SoundChannel* channel, Work work, bool isFromOutside = !SoundLock::isHeld()) {
   const SoundLock lock;
   ChannelPlaybackState* state = findChannel(channel);
   if (state && isFromOutside) state->callbacksInRow = 0;
@@ -197,15 +196,16 @@ ErrorCode withChannel(SoundChannel* channel, Work work) {
 }
 
 ErrorCode queueChannelCommand(SoundChannel* channel, const ChannelCommand* command, bool noWait) {
-  const bool mayWait = !noWait && !SoundLock::isHeld();
+  const bool isFromOutside = !SoundLock::isHeld();
   ErrorCode result = noError;
   letSoundPlayUntil([&] {
     bool full = false;
-    result = withChannel(channel, [&](ChannelPlaybackState& state) {
+    const auto queue = [&](ChannelPlaybackState& state) {
       full = !state.enqueue(*command);
       return full ? soundQueueFullError : state.runQueue();
-    });
-    return !full || !mayWait;
+    };
+    result = withChannel(channel, queue, isFromOutside);
+    return !full || noWait || !isFromOutside;
   });
   return result;
 }
