@@ -315,6 +315,8 @@ TEST_F(ChangedMeanwhile, GoOnWhenTheyWereOpenedThroughALink) {
   EXPECT_EQ(MovieFileUpdateResource(movie, file, movieInDataFork, nullptr), noError);
   MovieFileClose(file);
   EXPECT_NO_THROW(addVideoTrack(movie));
+  fs::remove("new/link.mov");
+  EXPECT_TRUE(open(filmInDataFork)->has('a'));
 }
 
 /// As another program has it that sleeps in the middle of a save.

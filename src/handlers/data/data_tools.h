@@ -6,6 +6,7 @@
 #include <lumenfold/movie_files.h>
 
 #include "handlers/handler_tools.h"
+#include "storage/files/fork_conventions.h"
 
 namespace lumenfold {
 
@@ -51,7 +52,7 @@ inline ErrorCode dataForkLength(FileSpec file, std::int32_t& length) {
 inline bool locateSameFile(Handle one, Handle other) {
   FileSpec first, second;
   return locateFile(one, first) == noError && locateFile(other, second) == noError &&
-         FileSpecsEqual(&first, &second);
+         isSameFile(first.path(), second.path());
 }
 
 }  // namespace lumenfold

@@ -27,13 +27,9 @@ constexpr std::uint8_t hintBits = unbufferedHint | sequentialHint;
 
 /// Names that differ in case only are one file's, unless there are two.
 bool specsEqual(const FileSpec* a, const FileSpec* b) {
-  if (!a || !b || a->volume != b->volume || a->directory != b->directory ||
-      !equalsIgnoringCase(nameIn(a->path()), nameIn(b->path())))
-    return false;
-  if (a->path() == b->path()) return true;
-  const std::string first = canonicalPath(a->path()), second = canonicalPath(b->path());
-  return first == second ||
-         (equalsIgnoringCase(first, second) && !platform::GetFileAttributesExA(first));
+  return a && b && a->volume == b->volume && a->directory == b->directory &&
+         equalsIgnoringCase(nameIn(a->path()), nameIn(b->path())) &&
+         (a->path() == b->path() || isSameFile(a->path(), b->path()));
 }
 
 bool isOpenForWriting(const FileSpec* spec, bool resourceFork) {

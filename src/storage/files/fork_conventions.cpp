@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "frame/text.h"
 #include "platform/system/files.h"
 #include "storage/files/file_errors.h"
 #include "storage/resources/resource_map.h"
@@ -220,9 +221,9 @@ std::string canonicalPath(std::string_view path) {
 }
 
 bool isSameFile(std::string_view a, std::string_view b) {
-  if (canonicalPath(a) == canonicalPath(b)) return true;
-  const std::string place = platform::pathBehindLinks(a);
-  return !place.empty() && place == platform::pathBehindLinks(b);
+  const auto file = platform::identityOf(a);
+  return file ? file == platform::identityOf(b)
+              : equalsIgnoringCase(canonicalPath(a), canonicalPath(b));
 }
 
 }  // namespace lumenfold

@@ -52,7 +52,7 @@ constexpr bool isWholeFile(ForkConvention convention) {
 /// that would get too long stays as it is.
 std::string canonicalPath(std::string_view path);
 
-/// Whether both paths lead to one place, also through links.
+/// Whether both paths lead to one file, also through links; or would, where there is none.
 bool isSameFile(std::string_view a, std::string_view b);
 
 /// The path up to and including its last backslash; empty without one.
