@@ -3,86 +3,60 @@
 
 #include <lumenfold/platform/desktop.h>
 
-#include <algorithm>
-
 #include "platform/user/input_state.h"
 #include "platform/user/messages/queues.h"
 
 namespace lumenfold::platform {
-namespace {
 
-constinit struct {
-  std::uint32_t time = 0;
-  std::uint64_t deedsBefore = 0;  // the user's
-  bool goesOn = false;
-  bool hasAsked = false;  // about the window that was told last
-} request;
+/// How much the user had done before his last request. None: he has worked on since.
+static constinit std::optional<std::uint64_t> deedsBefore;
 
-bool isOpen(const WindowObject& window) { return window.has(WS_VISIBLE) && !window.ending; }
-bool isTold(const WindowObject* window) {
-  return window->closing == Closing::told && isOpen(*window);
+/// A dialog lies over the window that was told last.
+static bool isAsking() {
+  return withWindow(attention().closing, [](WindowObject& w) { return w.has(WS_DISABLED); });
 }
-
-/// A dialog lies over a window that was told.
-bool isAsking() {
-  return request.goesOn &&
-         std::ranges::any_of(desktopWindow().children, [](const WindowObject* each) {
-           return each->closing >= Closing::told && isOpen(*each) && !takesInput(*each);
-         });
-}
-
-/// A frame without a close box can't be closed; a window without a frame can.
-bool tell(WindowObject& window, Closing state) {
-  if (!isOpen(window) || !takesInput(window) || window.extendedStyle & WS_EX_TOPMOST ||
-      (window.style & WS_CAPTION && !window.has(WS_SYSMENU)))
-    return false;
-  window.closing = state;
-  return PostMessageA(window.hwnd(), WM_SYSCOMMAND, SC_CLOSE, 0);
-}
-
-}  // namespace
 
 void askNextToClose() {
   const auto lock = lockGdi();
-  const auto& all = desktopWindow().children;
-  if (!request.goesOn) return;
-  request.hasAsked |= isAsking();
-  if (std::ranges::any_of(all, isTold)) return;
-  const auto isNext = [](WindowObject* each) {
-    return each->closing == Closing::waits && tell(*each, Closing::told);
-  };
-  if (std::ranges::any_of(all, isNext)) request.hasAsked = false;
+  const auto isAwaited = [](WindowObject& w) { return w.timesToldToClose < 2; };
+  if (!deedsBefore || isAsking() || withWindow(attention().closing, isAwaited)) return;
+  for (WindowObject* each : desktopWindow().children) {
+    if (!each->isToClose || !each->has(WS_VISIBLE) || each->has(WS_DISABLED)) continue;
+    // A busy thread hears of it later, and may have been asked twice by then.
+    if (each->queue != ownQueue()) return each->queue->wake.signal();
+    each->isToClose = false;
+    ++each->timesToldToClose;
+    attention().closing = each->hwnd();
+    PostMessageA(each->hwnd(), WM_SYSCOMMAND, SC_CLOSE, 0);
+    return;
+  }
 }
 
 void noteWorkAfterClosing(const UserDeed& press, HWND window) {
   auto* const pressed = find<WindowObject>(window);
-  if (press.serial <= request.deedsBefore || !pressed || pressed->stock) return;
-  if (!isAsking() || topLevelOf(*pressed).closing != Closing::unknown) request.goesOn = false;
+  if (!deedsBefore || press.serial <= *deedsBefore || !pressed || pressed->stock) return;
+  if (!isAsking() || topLevelOf(*pressed).isToClose) return deedsBefore.reset();
+  find<WindowObject>(attention().closing)->timesToldToClose = 0;
 }
 
 namespace desktop {
 
 void requestClose() {
   const auto lock = lockGdi();
-  const bool wasAsking = isAsking();
-  for (WindowObject* each : desktopWindow().children) {
-    const bool isQuestion = wasAsking && each->closing == Closing::unknown;
-    const bool hasStayed = each->closing == Closing::stayed ||
-                           (isTold(each) && !request.hasAsked && each->queue->time > request.time);
-    if (isQuestion)
-      tell(*each, Closing::unknown);
-    else if (!hasStayed || !tell(*each, Closing::stayed))
-      each->closing = isOpen(*each) ? Closing::waits : Closing::unknown;
-  }
-  request = {timeGetTime(), input().deedCount, true};
+  // A frame without a close box can't be closed; a window without a frame can.
+  for (WindowObject* each : desktopWindow().children)
+    each->isToClose = each->has(WS_VISIBLE) && !(each->extendedStyle & WS_EX_TOPMOST) &&
+                      (each->has(WS_SYSMENU) || !(each->style & WS_CAPTION));
+  deedsBefore = input().deedCount;
+  attention().closing = nullptr;
   if (const HWND open = std::exchange(attention().grab, nullptr))  // a menu or list, or a drag
     PostMessageA(open, WM_NULL, 0, 0);
-  askNextToClose();
+  wakeAllQueues();
 }
 
 bool closeRequested() {
   const auto lock = lockGdi();
-  return request.goesOn && !isAsking();
+  return deedsBefore && !isAsking();
 }
 
 }  // namespace desktop

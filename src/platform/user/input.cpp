@@ -75,7 +75,7 @@ HCURSOR SetCursor(HCURSOR cursor) {
   const auto lock = lockGdi();
   const HCURSOR before = GetCursor();
   input().cursor = share<CursorObject>(cursor);
-  ++input().cursorsSet;
+  input().cursorIsSet = true;
   return before;
 }
 

@@ -41,8 +41,7 @@ struct Input {
   std::optional<bool> focused;  // since the person turned to another program, or came back
   std::shared_ptr<CursorObject> cursor;
   std::int32_t cursorLevel = 0;
-  std::uint32_t cursorsSet = 0;
-  std::uint32_t cursorOfWindow = 0;  // the last that one has set when it was asked
+  std::atomic<bool> cursorIsSet = false;  // since a window was asked for one; needs no lock
   std::shared_ptr<std::function<void()>> script;
 };
 Input& input();

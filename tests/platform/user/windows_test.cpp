@@ -93,6 +93,22 @@ TEST_F(NativeWindows, GetTheCharactersTypedUnlessAHookTakesThem) {
             (std::vector<WPARAM>{'A', ',', ' ', 0xE9, '!', 'x'}));
 }
 
+TEST_F(NativeWindows, HoldTheDesktopsClosingUpOnceWhenTheyStay) {
+  const auto stay = [](HWND window, std::uint32_t message, WPARAM wParam, LPARAM lParam) {
+    return message == WM_CLOSE ? 0 : listen(window, message, wParam, lParam);
+  };
+  const HWND palette = open(WS_OVERLAPPEDWINDOW, {500, 77, 600, 277});
+  for (const HWND each : {palette, top})
+    SetWindowLongA(each, GWL_WNDPROC, reinterpret_cast<std::intptr_t>(+stay));
+  dispatchMessages();  // or more would follow the command
+  for (const Windows& expected : {Windows{palette}, {palette, top}}) {
+    desktop::requestClose();
+    dispatchMessages();
+    EXPECT_EQ(takeHeard(&MSG::hwnd, {WM_SYSCOMMAND}), expected);
+  }
+  DestroyWindow(palette);
+}
+
 TEST_F(NativeWindows, GetTheClicksThatAreTheirs) {
   const HWND group = open(WS_CHILD, {0, 0, 200, 100}, top),
              inner = open(WS_CHILD, {20, 20, 60, 60}, top);

@@ -100,16 +100,12 @@ bool consume(const UserDeed& deed, HWND window) {
 /// Where a window sets none, another window's cursor makes room for the arrow. One that the program
 /// has set by itself stays.
 void askForCursor(HWND window, LPARAM partAndMessage) {
-  GdiLock lock = lockGdi();
-  Input& now = input();
-  const std::uint32_t before = now.cursorsSet;
-  lock.unlock();
+  std::atomic<bool>& isSet = input().cursorIsSet;
+  const bool byProgram = isSet.exchange(false);
   SendMessageA(window, WM_SETCURSOR, reinterpret_cast<WPARAM>(window), partAndMessage);
-  lock.lock();
-  if (now.cursorsSet != before)
-    now.cursorOfWindow = now.cursorsSet;
-  else if (now.cursorOfWindow == before)
-    SetCursor(LoadCursorA(nullptr, IDC_ARROW));
+  const bool byWindow = isSet;
+  if (!byWindow && !byProgram) SetCursor(LoadCursorA(nullptr, IDC_ARROW));
+  isSet = !byWindow;
 }
 
 /// What a window hears of the mouse before the message itself.

@@ -178,8 +178,8 @@ bool PeekMessageA(MSG* out, HWND window, std::uint32_t first, std::uint32_t last
                   std::uint32_t flags) {
   runInputScript();
   settleExposures();
-  askNextToClose();
   const MessageFilter filter{window, first, last};
+  if (filter.meets(WM_SYSCOMMAND, WM_SYSCOMMAND)) askNextToClose();
   const bool remove = flags & PM_REMOVE, pastQuit = flags & peekPastQuit;
   std::optional<MSG> found = takePosted(filter, flags);
   if (!found) found = takeInput(filter, remove);

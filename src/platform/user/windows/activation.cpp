@@ -127,6 +127,7 @@ void reactivateApplication() {
 
 void handInputOn(HWND window) {
   if (isOrHolds(window, GetCapture())) ReleaseCapture();
+  if (read(&Attention::closing) == window) exchange(&Attention::closing, nullptr);
   if (GetActiveWindow() == window) activate(withWindow(window, successorOf), WA_ACTIVE);
   if (isOrHolds(window, GetFocus()))
     moveFocus(GetWindowLongA(window, GWL_STYLE) & WS_CHILD ? GetParent(window) : nullptr);

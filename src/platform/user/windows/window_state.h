@@ -22,20 +22,13 @@ struct WindowClass {
   bool predefined = false;
 };
 
-/// What the last request to close the whole desktop means to a window.
-enum class Closing : std::uint8_t {
-  unknown,  // it has opened since
-  waits,    // until it is told
-  told,     // and the others wait until it has gone
-  stayed,   // when it was told by an earlier one, and asked nothing: nobody waits for it
-};
-
 struct WindowObject : ObjectOf<Kind::window> {
   std::shared_ptr<WindowClass> itsClass;
   WNDPROC procedure = DefWindowProcA;
   std::shared_ptr<ThreadQueue> queue;  // null: the desktop's own window
   bool ending = false;
-  Closing closing = Closing::unknown;
+  bool isToClose = false;    // with the whole desktop, when its turn comes
+  int timesToldToClose = 0;  // since it has asked about that; the others wait only the first time
 
   WindowObject* parent = nullptr;       // null: the desktop's own window
   std::vector<WindowObject*> children;  // the topmost first
@@ -72,6 +65,7 @@ struct WindowObject : ObjectOf<Kind::window> {
 /// Who gets the input.
 struct Attention {
   HWND active = nullptr, focus = nullptr, capture = nullptr;
+  HWND closing = nullptr;  // was told last to close with the whole desktop
   HWND grab = nullptr;     // of a menu or a drag: mouse and keys alike
   HWND pressed = nullptr;  // last: both presses of a double click meet it
   bool applicationActive = false;
