@@ -79,7 +79,10 @@ ErrorCode load(AtomContainer* out) {
   FileReference file;
   ErrorCode error = OpenFileSpecDataFork(&spec, FilePermission::read, &file);
   if (error == noError) {
-    *out = readContainer(file).release();
+    {  // other programs write into a file that they can't replace
+      const ForkLock lock(file, platform::FileAccess::read, 100);
+      *out = readContainer(file).release();
+    }
     CloseFileRef(file);
   } else if (error == fileNotFoundError) {
     error = CreateFileFromSpec(&spec, fileCreator, fileType, -1);

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <lumenfold/os_utilities.h>
 #include <lumenfold/preferences.h>
 #include <lumenfold/startup.h>
 #include <lumenfold/system_services.h>
@@ -102,6 +103,36 @@ TEST_F(Preferences, WhatOtherProgramsSetMeanwhileStays) {
   set(borrowed, "own "_4cc);
   EXPECT_EQ(WritePreferences(borrowed, true), 0);
   EXPECT_TRUE(has("one "_4cc) && has("two "_4cc) && has("own "_4cc) && !has("gone"_4cc));
+}
+
+TEST_F(Preferences, AreReadWholeWhileAnotherProgramWritesThemInPlace) {
+  struct OtherProgram : TimerTask {
+    static void finish(TimerTask* task) {
+      const auto* other = static_cast<OtherProgram*>(task);
+      platform::WriteFile(other->file, 0, other->bytes.data(), other->bytes.size());
+      platform::unlockFile(other->file);
+    }
+    platform::FileHandle file;
+    std::string bytes;
+  };
+  OwnedHandle given;
+  AtomContainerNew(given.place());
+  AtomInsertChild(given, rootAtom, item, 1, 0, 4, "data", nullptr);
+  ASSERT_EQ(PreferencesSetItem(item, given), 0);
+
+  const platform::StoppedClock clock;
+  OtherProgram other = {
+      {.procedure = OtherProgram::finish},
+      platform::CreateFileA(folder.path(fileName), platform::FileAccess::readWrite,
+                            platform::FileCreation::existing),
+      folder.read(fileName)};
+  platform::lockFile(other.file, platform::FileAccess::readWrite);
+  platform::SetEndOfFile(other.file, 20);
+  InstallTimerTask(&other);
+  PrimeTimerTask(&other, 10);
+  EXPECT_EQ(itemBytes(), other.bytes);
+  RemoveTimerTask(&other);
+  platform::CloseHandle(other.file);
 }
 
 TEST_F(Preferences, AFullDiskLeavesThemAsTheyWere) {
