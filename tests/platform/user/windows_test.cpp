@@ -148,6 +148,11 @@ TEST_F(NativeWindows, ChildrenArePaintedAfterTheirParentsWithTheirFrames) {
   dispatchMessages();
   const std::uint32_t edge = desktop::picture().at(310, 120);
   EXPECT_NE(edge, 0xFFFFFFu);
+  constexpr RECT elsewhere{0, 0, 10, 10};
+  DestroyWindow(open(WS_POPUP, {300, 110, 320, 130}));
+  InvalidateRect(top, &elsewhere, true);
+  dispatchMessages();
+  EXPECT_EQ(desktop::picture().at(310, 120), edge) << "it was uncovered just before";
   heard.clear();
   InvalidateRect(top, nullptr, true);
   dispatchMessages();

@@ -247,6 +247,7 @@ HDC BeginPaint(HWND window, PAINTSTRUCT* out) {
   *out = withWindow(window, [](WindowObject& w) {
     const RECT box = w.update.box();
     w.paintDue = false;
+    if (w.unerased.kind() != NULLREGION) w.unerased = w.update;  // the context erases all of it
     noteErasing(w);
     return PAINTSTRUCT{contextTaking(w, w.update),
                        std::exchange(w.unerased, {}).kind() != NULLREGION, box};
