@@ -348,6 +348,12 @@ void addTextsThatStickOut(const ToolboxWindow* window, ScanRegion** region) {
   });
 }
 
+void drawTextsThatStickOutSoon(const ToolboxWindow* window) {
+  forEachTextThatSticksOut(window, [](platform::HWND text, const Rectangle&) {
+    platform::InvalidateRect(text, nullptr, false);
+  });
+}
+
 void drawUserItemsSoon(const ToolboxWindow* window, const Rectangle& area) {
   for (const ControlHandle each : controlsOf(window))
     if (const auto place = placeOnClientsDrawing(each); place && meet(*place, area))

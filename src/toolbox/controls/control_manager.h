@@ -23,6 +23,8 @@ platform::HWND windowOfControl(ControlHandle control);
 void clearTextsThatStickOut(ToolboxWindow* window);
 /// Adds all that they cover to a global region.
 void addTextsThatStickOut(const ToolboxWindow* window, ScanRegion** region);
+/// The client has painted its window by itself, and maybe more of it than was due.
+void drawTextsThatStickOutSoon(const ToolboxWindow* window);
 /// The client has drawn an area of its window anew, and user items lie on top of that.
 void drawUserItemsSoon(const ToolboxWindow* window, const Rectangle& area);
 

@@ -8,6 +8,7 @@
 #include "drawing/ports/ports.h"
 #include "frame/text.h"
 #include "frame/threads/current_port_scope.h"
+#include "toolbox/controls/control_manager.h"
 #include "toolbox/events/events.h"
 #include "toolbox/menus/native_menus.h"
 #include "toolbox/windows/application_frame.h"
@@ -238,7 +239,10 @@ LRESULT clientWindowProcedure(HWND window, std::uint32_t number, WPARAM wParam, 
   SetCurrentPort(record);
   ToolboxEvent event;
   if (Message{window, number, wParam, lParam}.translate(&event)) return 0;
-  return replaced ? callInWaitScope(CallWindowProcA, replaced, window, number, wParam, lParam) : 1;
+  if (!replaced) return 1;
+  const LRESULT result = callInWaitScope(CallWindowProcA, replaced, window, number, wParam, lParam);
+  if (number == WM_PAINT) drawTextsThatStickOutSoon(windowOf(window));
+  return result;
 }
 
 LRESULT passMessageOn(HWND window, std::uint32_t message, WPARAM wParam, LPARAM lParam) {

@@ -534,7 +534,6 @@ TEST(ClientWindows, KeepLettersThatStickOutWhenTheyPaintThemselves) {
     const HWND native =
         CreateWindowExA(0, paperClass(), "Mine", WS_OVERLAPPEDWINDOW | WS_VISIBLE | style, 100, 50,
                         200, 120, nullptr, nullptr, nullptr, nullptr);
-    ToolboxWindow* const window = AttachPortToNativeWindow(native, nullptr, attachAsClientWindow);
     const WNDPROC paintAll = [](HWND painted, std::uint32_t message, WPARAM wParam, LPARAM lParam) {
       const LRESULT result = DefWindowProcA(painted, message, wParam, lParam);
       constexpr RGBTriple blue{0, 0, 0xFFFF};
@@ -546,15 +545,20 @@ TEST(ClientWindows, KeepLettersThatStickOutWhenTheyPaintThemselves) {
       return result;
     };
     SetWindowLongA(native, GWL_WNDPROC, toWord(paintAll));
+    ToolboxWindow* const window = AttachPortToNativeWindow(native, nullptr, attachAsClientWindow);
     constexpr lumenfold::Rectangle place{60, 10, 76, 60};
     ControlCreate(window, &place, CountedString("Words that wrap"), true, 0, 0, 0,
                   controlDefinition::staticText, 0);
     user.events();
     const auto before = desktop::picture().pixels;
-    for (const HWND painted : {native, GetWindow(native, GW_CHILD)}) {
-      InvalidateRect(painted, nullptr, true);
+    const HWND text = GetWindow(native, GW_CHILD);
+    constexpr RECT elsewhere{150, 10, 160, 20};
+    for (const auto& [due, area] : {std::pair{native, static_cast<const RECT*>(nullptr)},
+                                    {text, nullptr},
+                                    {native, &elsewhere}}) {
+      InvalidateRect(due, area, true);
       user.events();
-      EXPECT_TRUE(desktop::picture().pixels == before) << style << (painted == native);
+      EXPECT_TRUE(desktop::picture().pixels == before) << style << (due == text) << !area;
     }
     ControlDisposeAll(window);
     DetachPortFromNativeWindow(window);
