@@ -1,5 +1,9 @@
 // The walk over a JPEG stream's markers up to its first scan: can it be drawn, and what does it say
 // about itself? It needs nothing of the library but its arithmetic.
+//
+// The decoder has a walk of its own, which reads the tables on its way and refuses what it can't
+// decode. This one describes such images too, and takes some for drawable (4:1:1, damaged tables):
+// a single walk would change which files clients are told to be images.
 #pragma once
 
 #include <lumenfold/types.h>
