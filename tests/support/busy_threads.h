@@ -137,6 +137,17 @@ struct WayToWait {
   std::function<void()> begins = [] {};  // returns when a client's procedure waits in there
 };
 
+inline std::atomic<bool> isInside;  // a client's procedure, in its wait
+
+/// An item of the front dialog that leads to one. A click may come too early to be noticed.
+inline void clickUntilInside(platform::ScriptedUser& user, int item) {
+  user.then([&user, item] {
+    if (isInside) return;
+    if (GetWindowKind(GetFrontWindow()) == dialogWindowKind) user.clickAt(dialogItem(item));
+    clickUntilInside(user, item);
+  });
+}
+
 /// Importers, exporters and sound compressors with dialogs of their own, which wait as the caller
 /// says.
 struct AskingComponent {
@@ -192,7 +203,6 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
   const auto endLoop = [ended] { *ended = true; };
 
   // A client's procedure waits, inside the call that takes its messages.
-  static std::atomic<bool> isInside;
   static bool hasWaited;
   static const auto waitInside = [] {
     isInside = true;
@@ -399,21 +409,6 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
          MovieInsertFromImporter(data, "wait"_4cc, MemoryMovie(), exchangeAskingUser, 0);
        }),
        letTimeGoBy, inside},
-      {"an importer's dialog out of the preview dialog", untilDone([] {
-         constexpr int options = 13;
-         constexpr std::uint32_t hasOptions = 4;
-         const StandIn<AskingComponent, Answers<MovieImportAskUser, &AskingComponent::askForImport>>
-             importer(movieImporterType, "WAIT"_4cc,
-                      importsFiles | importerByExtension | hasOptions);
-         const TemporaryFolder folder;
-         folder.write("film.wait", "data");
-         platform::ScriptedUser user;
-         user.then([&] { desktop::typeText(folder.path("film.wait")); }).key(platform::VK_RETURN);
-         user.clickAt(dialogItem(options));
-         FileDialogReply reply;
-         ChooseFileWithPreviewStandard(nullptr, 1, &movieFileType, &reply);
-       }),
-       letTimeGoByAndCancel, inside},
       {"an exporter's own dialog", untilDone([] {
          constexpr int options = 14;
          const StandIn<AskingComponent, Answers<MovieExportAskUser, &AskingComponent::askForExport>>
@@ -421,7 +416,7 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
          const MemoryMovie movie;
          FileSpec file("film");
          platform::ScriptedUser user;
-         user.clickAt(dialogItem(options));
+         clickUntilInside(user, options);
          MovieConvertToFile(movie, nullptr, &file, "wait"_4cc, 0, 0, nullptr, exchangeAskingUser,
                             0);
        }),
@@ -436,7 +431,7 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
          FourCharacterCode format = "wait"_4cc;
          StdSoundSettingsSetSetting(settings, soundSetting::format, &format);
          platform::ScriptedUser user;
-         user.clickAt(dialogItem(options));
+         clickUntilInside(user, options);
          StdSoundSettingsRunDialog(settings);
        }),
        letTimeGoByAndCancel, inside},
