@@ -8,6 +8,7 @@
 #include "handlers/data/data_tools.h"
 #include "handlers/standard/standard_handler.h"
 #include "storage/byte_order.h"
+#include "storage/files/fork_lock.h"
 #include "storage/files/locator_record.h"
 
 namespace lumenfold {
@@ -25,6 +26,18 @@ bool areTwoFiles(const DataReferenceEntry& entry, const std::optional<LocatorRec
   return known && !equalsIgnoringCase(known->path, file->path);
 }
 
+/// The file that is read now. What was found beside the movie file may stand for it if that is a
+/// copy, and no mere namesake.
+FileSpec fileBehind(const DataReferenceEntry& entry, const FileSpec& found) {
+  OwnedHandle locator;
+  FileSpec read;
+  if (DataHandlerGetDataRef(entry.handler, locator.place()) || locateFile(locator, read) ||
+      read.path() == found.path())
+    return found;
+  const auto known = markOfFile(read.path()), other = markOfFile(found.path());
+  return known && other && !known->isOf(*other) ? read : found;
+}
+
 /// A file that can't be found keeps the locator that it has.
 void makeLocatorRelative(DataReferenceEntry& entry, const FileSpec& movieFile) {
   Handle locator = nullptr;
@@ -34,6 +47,7 @@ void makeLocatorRelative(DataReferenceEntry& entry, const FileSpec& movieFile) {
     if (NewFileLocatorFromSpec(&movieFile, &locator) == noError)
       entry.reference = OwnedHandle(locator);
   } else if (ResolveFileLocator(&movieFile, entry.reference, &target, &changed) == noError) {
+    target = fileBehind(entry, target);
     UpdateFileLocator(&movieFile, &target, entry.reference, &changed);
   }
 }

@@ -647,6 +647,33 @@ TEST_F(MovieFiles, AMovieThatMovedWithItsDataOpensWithoutAQuestion) {
   EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, 1), 0), frameBytes({}, 0));
 }
 
+TEST_F(MovieFiles, AFilmThatIsSavedElsewhereKeepsItsFilesAndNoNamesakes) {
+  makeDependentMovie(false);
+  const OwnedMovie film = openMovie(folder.spec("top.mov"));
+  std::filesystem::create_directory(folder.host("new"));
+  const auto colorAfterSaving = [&](const char* name) {
+    FileReference file = 0;
+    std::int16_t id = movieInDataFork;
+    const FileSpec spec = folder.spec(name);
+    EXPECT_EQ(MovieFileCreate(&spec, 0, 0, createWithoutResourceFork, &file, nullptr), 0);
+    EXPECT_EQ(MovieFileAddResource(film, file, &id, nullptr), 0);
+    EXPECT_EQ(MovieFileClose(file), 0);
+    std::filesystem::rename(folder.host("a.mov"), folder.host("away"));
+    const OwnedMovie saved = openMovie(spec, newMovieWithoutAsking);
+    const bool isOnItsOwn = saved != nullptr;
+    std::filesystem::rename(folder.host("away"), folder.host("a.mov"));
+    const OwnedMovie again = openMovie(spec);
+    EXPECT_EQ(sampleAt(MovieGetTrackByIndex(again, 1), 0), frameBytes({}, 0));
+    return isOnItsOwn;
+  };
+  std::filesystem::copy_file(folder.host("a.mov"), folder.host("new/a.mov"));
+  EXPECT_TRUE(colorAfterSaving("new/beside a copy.mov"));
+  FileMovie other(folder.spec("new/a.mov"));
+  addVideoTrack(other, {.blue = 9});
+  other.save();
+  colorAfterSaving("new/beside another film.mov");
+}
+
 TEST_F(MovieFiles, ALostFileIsAskedForOnce) {
   static int questions;
   static ErrorCode answer;
