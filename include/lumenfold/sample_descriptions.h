@@ -51,7 +51,7 @@ struct SoundDescription {
   std::int16_t sampleSize;  // bits
   std::int16_t compressionId;
   std::int16_t packetSize;
-  std::uint32_t sampleRate;  // unsigned 16.16
+  std::uint32_t sampleRate;  // unsigned 16.16; with another time scale, sound and picture part
 };
 
 /// Extensions may follow it.
