@@ -99,8 +99,11 @@ inline constexpr Operation<0x1e, 200, void(std::int16_t index, std::uint8_t prot
     ProtectDeviceEntry;
 inline constexpr Operation<0x1e, 201, void(std::int16_t index, std::uint8_t reserve)>
     ReserveDeviceEntry;
+/// `last` is the last place in the array. With a start of -1 each goes where its value says.
 inline constexpr Operation<0x1e, 202, void(std::int16_t start, std::int16_t last, ColorEntry*)>
     SetDeviceEntries;
+/// Null is the device's table: the source when saving, the destination when restoring. What is
+/// saved into takes the size that it needs.
 inline constexpr Operation<
     0x1e, 203, void(ColorLookupTable** source, ColorLookupTable** destination, ColorEntryRequest*)>
     SaveDeviceEntries;

@@ -44,7 +44,7 @@ inline constexpr ComponentRequest<3, std::int32_t(std::uint32_t* out)> kCtrlGetF
 inline constexpr ComponentRequest<4, std::int32_t(ControlHandle)> kCtrlCreateWindow;
 inline constexpr ComponentRequest<6, std::int32_t(ControlHandle)> kCtrlDisposeWindow;
 
-// ---- The control's record has changed
+// ---- The control's record has changed: sent by the operations of controls.h, which change it
 
 inline constexpr ComponentRequest<5, std::int32_t(ControlHandle)> kCtrlTitleChanged;
 inline constexpr ComponentRequest<7, std::int32_t(ControlHandle)> kCtrlHide;

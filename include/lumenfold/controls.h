@@ -5,7 +5,9 @@
 //   ControlSetValue(box, 1);
 //
 // Each has a component (control_components.h) that shows it in a native child window, and that
-// window takes the clicks. A null control does nothing and reads as 0.
+// window takes the clicks. In a window that is no dialog, buttons report them by WM_COMMAND, with
+// that child as lParam (SetClientWindowProcedure, ControlFindByNativeWindow). A null control does
+// nothing and reads as 0.
 #pragma once
 
 #include <lumenfold/components.h>

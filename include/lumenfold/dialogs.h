@@ -22,7 +22,7 @@ struct ToolboxDialog : ToolboxWindow {
   std::int16_t cancelItem, defaultItem;  // 0: none
 };
 
-/// Any other kind makes a user item.
+/// Any other kind makes a user item. Static texts and icons never report a click.
 namespace itemKind {
 inline constexpr std::int16_t user = 0, button = 4, checkBox = 5, radioButton = 6, staticText = 8,
                               rightAlignedText = 9, editText = 16, icon = 32, picture = 64;
@@ -110,6 +110,7 @@ inline constexpr Operation<0x0c, 39, ErrorCode(ToolboxDialog*, std::int16_t item
     DialogSetCancelItem;
 inline constexpr Operation<0x0c, 40, ErrorCode(ToolboxDialog*, bool)> DialogSetOptionNoOp;
 
+/// Not the background: to be rid of what a film has left, call EraseRectangle before.
 inline constexpr Operation<0x0c, 11, void(ToolboxDialog*)> DialogDrawItems;
 /// Only user items need it: the others paint themselves.
 inline constexpr Operation<0x0c, 12, void(ToolboxDialog*, ScanRegion**)> DialogUpdateItems;
@@ -141,8 +142,9 @@ inline constexpr Operation<
 using ModalFilter = bool (*)(ToolboxDialog*, ToolboxEvent*, std::int16_t* item);
 
 /// Runs the front dialog until an item is hit, as an edit text also is by getting the focus and by
-/// each change. Without a dialog, nothing is stored. The other windows stay disabled until the
-/// dialog is closed. Tab moves the focus, and begins behind the first item when none has it.
+/// each change. Clicks and characters that wait when it first runs are thrown away. Without a
+/// dialog, nothing is stored. The other windows stay disabled until the dialog is closed. Tab moves
+/// the focus, and begins behind the first item when none has it.
 inline constexpr Operation<0x0c, 8, void(ModalFilter, std::int16_t* item)> DialogRunModal;
 /// Draws on an update event of this dialog. Always false.
 inline constexpr Operation<0x0c, 36, bool(ToolboxDialog*, ToolboxEvent*, std::int16_t* item)>

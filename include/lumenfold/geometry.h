@@ -16,6 +16,7 @@ inline constexpr Operation<0x1e, 39, void(Rectangle*, std::int16_t dh, std::int1
 inline constexpr Operation<0x1e, 40,
                            std::uint8_t(const Rectangle* a, const Rectangle* b, Rectangle* out)>
     IntersectRectangles;
+/// An empty one counts too, with its coordinates.
 inline constexpr Operation<0x1e, 41, void(const Rectangle* a, const Rectangle* b, Rectangle* out)>
     UnionRectangles;
 inline constexpr Operation<0x1e, 42, std::uint8_t(const Rectangle*, const Rectangle*)>
@@ -24,6 +25,7 @@ inline constexpr Operation<0x1e, 43, std::uint8_t(const Rectangle*)> RectangleIs
 inline constexpr Operation<0x1e, 130, std::uint8_t(PointVH, const Rectangle*)> PointInRectangle;
 inline constexpr Operation<0x1e, 131, void(PointVH a, PointVH b, Rectangle* out)> PointsToRectangle;
 inline constexpr Operation<0x1e, 106, void(PointVH*, std::int16_t h, std::int16_t v)> SetPoint;
+/// The first point is added to what the second holds, or taken from it.
 inline constexpr Operation<0x1e, 128, void(PointVH, PointVH* sum)> AddPoint;
 inline constexpr Operation<0x1e, 133, void(PointVH, PointVH* difference)> SubtractPoint;
 inline constexpr Operation<0x1e, 129, std::uint8_t(PointVH, PointVH)> PointsEqual;

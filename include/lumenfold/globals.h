@@ -1,4 +1,5 @@
-// The toolbox's process-wide settings, as far as clients read and change them.
+// The toolbox's process-wide settings, as far as clients read and change them. Handles, regions and
+// records that are answered stay the library's.
 #pragma once
 
 #include <lumenfold/calls.h>

@@ -105,8 +105,11 @@ inline constexpr ComponentRequest<26, std::int32_t(std::uint32_t* out)> GraphicI
 
 // ---- Converting: the image stays compressed, and no file is overwritten ------------------------
 
+/// The frame has the natural size: unless the bounds are the natural ones, the image is small in
+/// it, or cut off.
 inline constexpr ComponentRequest<22, std::int32_t(const FileSpec*, std::int16_t script)>
     GraphicImporterSaveAsPicture;
+/// Description and data as atoms, which none of the library's importers reads.
 inline constexpr ComponentRequest<27, std::int32_t(const FileSpec*, std::int16_t script)>
     GraphicImporterSaveAsImageFile;
 inline constexpr ComponentRequest<35, std::int32_t(RecordedPicture*** out)>

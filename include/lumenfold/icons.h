@@ -61,7 +61,7 @@ inline constexpr std::uint32_t all = 0xFFFFFFFF;
 /// Anything but 0 ends the walk.
 using IconAction = ErrorCode (*)(FourCharacterCode type, Handle* member, Word data);
 
-// Single icons
+// Single icons; null when there is none. A colour icon is the caller's, one of one bit its file's.
 inline constexpr Operation<0x12, 1, ColorIconRecord**(std::int16_t id)> GetColorIcon;
 inline constexpr Operation<0x12, 2, void(const Rectangle*, ColorIconRecord**)> DrawColorIcon;
 inline constexpr Operation<0x12, 3, void(ColorIconRecord**)> DisposeColorIcon;
@@ -70,6 +70,7 @@ inline constexpr Operation<0x12, 5, void(const Rectangle*, Handle)> DrawMonochro
 
 // Families and caches
 inline constexpr Operation<0x12, 7, ErrorCode(IconFamily*** out)> NewIconFamily;
+/// The family takes the handle itself; the member that it had before stays as it is.
 inline constexpr Operation<0x12, 8, ErrorCode(Handle member, IconFamily**, FourCharacterCode type)>
     SetIconFamilyMember;
 inline constexpr Operation<0x12, 9, ErrorCode(Handle* out, IconFamily**, FourCharacterCode type)>
@@ -80,7 +81,7 @@ inline constexpr Operation<0x12, 10,
 inline constexpr Operation<0x12, 11,
                            ErrorCode(IconFamily*** out, std::int16_t id, std::uint32_t selector)>
     GetIconFamily;
-/// Members that are resources stay with their file.
+/// For a cache too, by a cast. Members that are resources stay with their file.
 inline constexpr Operation<0x12, 12, ErrorCode(IconFamily**, std::uint8_t disposeMembers)>
     DisposeIconFamily;
 inline constexpr Operation<0x12, 14, ErrorCode(IconCache*** out, IconLoader, Word data)>

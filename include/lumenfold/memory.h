@@ -18,7 +18,8 @@ inline constexpr std::uint8_t handleIsResource = 32;
 
 inline constexpr Operation<0x15, 6, ErrorCode()> GetMemoryErrorWord;
 
-// Handles: the caller's until DestroyHandle
+// Handles: the caller's until DestroyHandle. A resource's wants FreeResourceHandle instead, or its
+// file goes on answering it.
 inline constexpr Operation<0x15, 8, Handle(std::int32_t size)> AllocateHandle;
 inline constexpr Operation<0x15, 9, Handle(std::int32_t size)> AllocateSystemHandle;
 inline constexpr Operation<0x15, 10, Handle(std::int32_t size)> AllocateClearedHandle;
@@ -26,14 +27,17 @@ inline constexpr Operation<0x15, 11, Handle(std::int32_t size)> AllocateSystemCl
 inline constexpr Operation<0x15, 23, Handle()> AllocateEmptyHandle;
 inline constexpr Operation<0x15, 24, Handle()> AllocateSystemEmptyHandle;
 inline constexpr Operation<0x15, 50, void(Handle)> DestroyHandle;
+/// Keeps the contents. A locked handle grows in place or not at all.
 inline constexpr Operation<0x15, 51, void(Handle, std::int32_t size)> ResizeHandle;
 inline constexpr Operation<0x15, 52, std::int32_t(Handle)> GetHandleLength;
 /// Gives the handle a new block; its contents are not kept.
 inline constexpr Operation<0x15, 54, void(Handle, std::int32_t size)> ReplaceHandleBlock;
 /// Frees the block; the handle stays valid and empty.
 inline constexpr Operation<0x15, 56, void(Handle)> DiscardHandleBlock;
+/// By the block's first byte; null for any other address.
 inline constexpr Operation<0x15, 13, Handle(const void* block)> HandleFromBlockPointer;
 
+/// Locks don't nest: one UnlockHandle undoes them all.
 inline constexpr Operation<0x15, 25, void(Handle)> LockHandle;
 inline constexpr Operation<0x15, 29, void(Handle)> LockHandleNoMove;
 inline constexpr Operation<0x15, 26, void(Handle)> UnlockHandle;
@@ -51,6 +55,7 @@ inline constexpr Operation<0x15, 70, void(Handle, ErrorCode*)> UnlockHandleRepor
 inline constexpr Operation<0x15, 71, void(Handle, ErrorCode*)> DisposeHandleReportError;
 
 // Handles and bytes; these answer their error themselves
+/// The variable gets a copy. Nobody frees the handle that was in it.
 inline constexpr Operation<0x15, 91, ErrorCode(Handle* variable)> CloneHandleInPlace;
 inline constexpr Operation<0x15, 92, ErrorCode(const void* source, Handle, std::int32_t count)>
     SetHandleBytes;

@@ -25,7 +25,7 @@ struct ToolboxMenu {
 };
 using MenuHandle = ToolboxMenu**;
 
-/// The menu list is two such runs: the bar's menus, then the sub-menus.
+/// The menu list is two such runs: the bar's menus, then those of pop-up controls.
 struct MenuListRun {
   struct Entry {
     MenuHandle menu;
@@ -103,7 +103,8 @@ inline constexpr Operation<0x16, 22, void(MenuHandle, std::int16_t item)> MenuEn
 
 // ---- The menu list. Its menus stay the client's.
 
-/// Before the menu at this index; 0 is the end, and `asSubMenu` keeps it out of the bar.
+/// Before the menu at this index; 0 is the end, and `asSubMenu` keeps it out of the bar, for pop-up
+/// controls. Items have no sub-menus.
 inline constexpr Operation<0x16, 5, void(MenuHandle, std::int16_t position)> MenuInsertIntoBar;
 inline constexpr std::int16_t asSubMenu = -1;
 inline constexpr Operation<0x16, 6, void(std::int16_t id)> MenuRemoveFromBar;

@@ -42,6 +42,7 @@ inline constexpr Operation<0x1c, 4,
                                          const Rectangle* bounds, ColorLookupTable**,
                                          GraphicsDevice**, std::uint32_t flags)>
     UpdateOffscreenWorld;
+/// Where it was the current port, the default port and the main screen are.
 inline constexpr Operation<0x1c, 5, void(DrawingPort*)> DisposeOffscreenWorld;
 
 inline constexpr Operation<0x1c, 6, void(DrawingPort** outPort, GraphicsDevice*** outDevice)>
@@ -49,7 +50,7 @@ inline constexpr Operation<0x1c, 6, void(DrawingPort** outPort, GraphicsDevice**
 /// A world brings its own device; null: the main screen.
 inline constexpr Operation<0x1c, 7, void(DrawingPort*, GraphicsDevice**)> SetCurrentPortAndDevice;
 
-/// 0: the pixels have been purged.
+/// 0: the pixels have been purged, as only those of a screen buffer ever are.
 inline constexpr Operation<0x1c, 2, std::uint8_t(PixelMap**)> LockOffscreenPixels;
 inline constexpr Operation<0x1c, 3, void(PixelMap**)> UnlockOffscreenPixels;
 inline constexpr Operation<0x1c, 8, void(ColorLookupTable**)> MarkColorTableChanged;
@@ -61,7 +62,8 @@ inline constexpr Operation<0x1c, 13, void(PixelMap**)> MakeOffscreenPixelsUnpurg
 inline constexpr Operation<0x1c, 14, std::uint8_t(PixelMap**)> GetOffscreenPixelsState;
 inline constexpr Operation<0x1c, 15, void(PixelMap**, std::uint8_t state)> SetOffscreenPixelsState;
 inline constexpr Operation<0x1c, 16, void*(PixelMap**)> GetOffscreenPixelsAddress;
-/// Pixels like those of the deepest screen under the rectangle. They share its colour table.
+/// Pixels like those of the deepest screen under the rectangle. They share its colour table, which
+/// DisposePixelMap would take along: use DisposeScreenPixelBuffer.
 inline constexpr Operation<0x1c, 17,
                            ErrorCode(const Rectangle* global, std::uint8_t purgeable,
                                      GraphicsDevice*** outDevice, PixelMap*** outMap)>

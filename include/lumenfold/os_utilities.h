@@ -82,7 +82,8 @@ inline constexpr Operation<0x18, 39, std::int32_t(Word)> InstallTaskRecordNoOp; 
 
 // ---- Service tasks -----------------------------------------------------------------------------
 
-/// A procedure that the library's service thread runs as soon as it can, without the library lock.
+/// A procedure that the library's service thread runs once, as soon as it can, without the library
+/// lock. The record stays its owner's; one that waits already isn't queued again.
 struct ServiceTask {
   ServiceTask* link;
   Word reserved;

@@ -71,7 +71,7 @@ enum PageRequestKind : std::uint16_t { pageResolutions = 4, pageOrientation = 8 
 
 inline constexpr Operation<0x1b, 3, void()> OpenPageLayer;
 inline constexpr Operation<0x1b, 4, void()> ClosePageLayer;
-/// How the last of these operations went.
+/// How the last of these operations went: ask after each ClosePage, for the next one clears it.
 inline constexpr Operation<0x1b, 18, ErrorCode()> GetPageError;
 inline constexpr Operation<0x1b, 19, void(ErrorCode)> SetPageError;
 
@@ -90,7 +90,8 @@ inline constexpr Operation<0x1b, 12, bool(PageRecord**, PagePreparation)> RunPag
 
 inline constexpr Operation<0x1b, 13, PagePort*(PageRecord**, Word, Word)> OpenPageDocument;
 inline constexpr Operation<0x1b, 14, void(PagePort*)> ClosePageDocument;
-/// A rectangle takes the place of the record's page rectangle.
+/// A rectangle takes the place of the record's page rectangle. It is scaled to the paper, so a
+/// larger one has finer dots than 72 to the inch.
 inline constexpr Operation<0x1b, 15, void(PagePort*, const Rectangle*)> OpenPage;
 inline constexpr Operation<0x1b, 16, void(PagePort*)> ClosePage;
 inline constexpr Operation<0x1b, 20, void(PageRequest*)> PageGeneral;

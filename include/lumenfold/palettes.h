@@ -51,15 +51,21 @@ struct ColorSpec {
 };
 
 inline constexpr Operation<0x19, 1, void()> InitializePalettes;
+/// The colours are copied; without a table they are black.
 inline constexpr Operation<0x19, 2,
                            ColorPalette**(std::int16_t count, ColorLookupTable**,
                                           std::uint16_t usage, std::uint16_t tolerance)>
     ColorPaletteNew;
+/// A copy for the caller.
 inline constexpr Operation<0x19, 3, ColorPalette**(std::int16_t id)> GetPaletteResource;
+/// Its windows have none then.
 inline constexpr Operation<0x19, 4, void(ColorPalette**)> FreeColorPalette;
 
+/// For a window that is in front already when it gets a palette or new colours: else they show when
+/// it comes to the front next.
 inline constexpr Operation<0x19, 5, void(DrawingPort*)> ActivatePortPalette;
-/// The windows of a palette are redrawn while they are in front, with `all` also in the back.
+/// The palette stays the caller's, and may serve several windows. These are redrawn while they are
+/// in front, with `all` also in the back.
 inline constexpr Operation<0x19, 6, void(DrawingPort*, ColorPalette**, std::uint8_t all)>
     SetPortPalette;
 /// The same; negative updates hold the back windows' flag in bit 13, the front window's in bit 14.
@@ -67,6 +73,7 @@ inline constexpr Operation<0x19, 7, void(DrawingPort*, ColorPalette**, std::int1
     SetPortPaletteUpdates;
 inline constexpr Operation<0x19, 8, ColorPalette**(DrawingPort*)> GetPortPalette;
 
+/// Only the colours. The destination grows when it has too few entries.
 inline constexpr Operation<0x19, 9,
                            void(ColorPalette** source, ColorPalette** destination,
                                 std::int16_t sourceEntry, std::int16_t destinationEntry,
@@ -94,6 +101,7 @@ inline constexpr Operation<0x19, 17,
                            void(ColorPalette**, std::int16_t entry, std::uint16_t usage,
                                 std::uint16_t tolerance)>
     SetPaletteEntryUsage;
+/// In both, the second gets as many entries as the first has.
 inline constexpr Operation<0x19, 18,
                            void(ColorLookupTable**, ColorPalette**, std::uint16_t usage,
                                 std::uint16_t tolerance)>

@@ -19,10 +19,9 @@ struct PictureHeaderParams {
 };
 
 /// Until EndPictureRecording, the current port records what is drawn and shows nothing. A clip that
-/// is set meanwhile stays. Null, with
-/// GetDrawingError telling why, when it can't; null without an error when it records already.
-/// CopyMaskedBits, CopyDeepMaskedBits, image sequences and movies are not recorded: they draw at
-/// once.
+/// is set meanwhile stays. Null, with GetDrawingError telling why, when it can't; null without an
+/// error when it records already. CopyMaskedBits, CopyDeepMaskedBits, image sequences and movies
+/// are not recorded: they draw at once.
 inline constexpr Operation<0x1e, 92, RecordedPicture**(const Rectangle* frame)>
     BeginPictureRecording;
 inline constexpr Operation<0x1e, 164, RecordedPicture**(const PictureHeaderParams*)>

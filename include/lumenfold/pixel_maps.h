@@ -99,20 +99,25 @@ struct ColorCursor {
   std::uint32_t colorSeed;
 };
 
+/// Describes the current device's pixels, and has no colours yet.
 inline constexpr Operation<0x1e, 139, PixelMap**()> NewPixelMap;
+/// With its colour table, but not the pixels.
 inline constexpr Operation<0x1e, 140, void(PixelMap**)> DisposePixelMap;
+/// Both maps have the same pixels then, and each a colour table of its own.
 inline constexpr Operation<0x1e, 141, void(PixelMap** source, PixelMap** destination)> CopyPixelMap;
 inline constexpr Operation<0x1e, 223, void(const PixelMap* source, PixelMap* destination)>
     CopyPixelMapRecord;
 
 inline constexpr Operation<0x1e, 142, PixelPattern**()> NewPixelPattern;
+/// A port whose pen has it draws nothing from then on, until it gets another.
 inline constexpr Operation<0x1e, 143, void(PixelPattern**)> DisposePixelPattern;
 inline constexpr Operation<0x1e, 144, void(PixelPattern** source, PixelPattern** destination)>
     CopyPixelPattern;
 /// A copy for the caller, who disposes of it; null when there is no sound resource.
 inline constexpr Operation<0x1e, 147, PixelPattern**(std::int16_t id)> GetPixelPatternResource;
+/// Turns a pattern that exists into one colour.
 inline constexpr Operation<0x1e, 148, void(PixelPattern**, const RGBTriple*)> MakeRGBPattern;
-/// The same.
+/// As GetPixelPatternResource.
 inline constexpr Operation<0x1e, 169, ColorCursor**(std::int16_t id)> GetColorCursorResource;
 inline constexpr Operation<0x1e, 172, void(ColorCursor**)> DisposeColorCursor;
 

@@ -95,7 +95,7 @@ struct DrawingPort {
   Handle pictureRecording;
   Handle regionRecording;
   std::uint32_t polygonRecording;
-  const DrawingProcRecord* procedures;  // null: the standard ones
+  const DrawingProcRecord* procedures;  // the client's record, not a copy; null: the standard ones
 
   bool isColor() const { return static_cast<std::int16_t>(color.version) < 0; }
   bool isOffscreenWorld() const {
@@ -151,11 +151,15 @@ inline constexpr Operation<0x1e, 6, DrawingPort*(DrawingPort** out)> GetCurrentP
 inline constexpr Operation<0x1e, 205, ErrorCode()> GetDrawingError;
 
 // All that follows works on the current port.
+/// For one-bit ports. The record is copied, and the pixels stay the caller's.
 inline constexpr Operation<0x1e, 8, void(const BitmapRecord*)> SetPortBitmap;
-/// The port takes the map itself, not a copy, and disposes of it when it is released.
+/// The port takes the map itself, not a copy. When it is released it disposes of the one that it
+/// has, but not of its colours: give it back its own before, and dispose of yours.
 inline constexpr Operation<0x1e, 158, void(PixelMap**)> SetPortPixelMap;
+/// These two change the port alone. For a window there are SizeWindowRecord and MoveWindowTo.
 inline constexpr Operation<0x1e, 9, void(std::int16_t width, std::int16_t height)> SetPortSize;
 inline constexpr Operation<0x1e, 10, void(std::int16_t left, std::int16_t top)> MovePortToGlobal;
+/// The clip region keeps its numbers, and so lies over other pixels.
 inline constexpr Operation<0x1e, 11, void(std::int16_t h, std::int16_t v)> SetPortOrigin;
 /// Both copy the region.
 inline constexpr Operation<0x1e, 12, void(ScanRegion**)> SetPortClipRegion;

@@ -1,4 +1,5 @@
-// Regions: any set of pixels, kept as scan lines of inversion points.
+// Regions: any set of pixels, kept as scan lines of inversion points. Operations on a null one do
+// nothing, and nullRegionError is the drawing error.
 #pragma once
 
 #include <lumenfold/pixel_maps.h>
@@ -19,10 +20,12 @@ inline constexpr Rectangle wideOpenRectangle{-32767, -32767, 32767, 32767};
 
 /// The caller disposes of it. Null without memory.
 inline constexpr Operation<0x1e, 64, ScanRegion**()> NewEmptyRegion;
-/// The frames and lines that the current port draws in between, none of which shows, are the
-/// region's outline. One of more than 8,190 points is refused with regionRecordingError.
+/// The frames and lines that the current port draws in between, none of which shows, become the
+/// outline of the region given at the end. One of more than 8,190 points is refused with
+/// regionRecordingError.
 inline constexpr Operation<0x1e, 65, void()> StartRegionRecording;
 inline constexpr Operation<0x1e, 66, void(ScanRegion**)> StopRegionRecording;
+/// The set pixels of an image of one bit; any other leaves the region empty, with notOneBitError.
 inline constexpr Operation<0x1e, 67, ErrorCode(ScanRegion**, const BitmapRecord*)> BitmapToRegion;
 inline constexpr Operation<0x1e, 68, void(ScanRegion**)> DisposeRegionHandle;
 inline constexpr Operation<0x1e, 69, void(ScanRegion** source, ScanRegion** destination)>
@@ -37,7 +40,8 @@ inline constexpr Operation<0x1e, 73, void(ScanRegion**, std::int16_t dh, std::in
     OffsetRegion;
 inline constexpr Operation<0x1e, 74, void(ScanRegion**, std::int16_t dh, std::int16_t dv)>
     InsetRegion;
-/// The result may be one of the two.
+/// The result is a region that exists, and may be one of the two. What takes more than 65,534
+/// bytes leaves it empty, with regionTooComplexError.
 inline constexpr Operation<0x1e, 75, void(ScanRegion** a, ScanRegion** b, ScanRegion** result)>
     IntersectRegions;
 inline constexpr Operation<0x1e, 76, void(ScanRegion** a, ScanRegion** b, ScanRegion** result)>

@@ -64,10 +64,10 @@ inline constexpr Operation<0x20, 48,
                            void(const FileSpec*, FourCharacterCode creator, FourCharacterCode type,
                                 std::int16_t script)>
     CreateResourceFileFromSpec;
-/// Writes the file back and closes it; 0 closes every one, the library's own last. It is closed
-/// also when its changes can't be written, and they are lost: call UpdateResourceFile first. To
-/// drop the changes, set the file's attributes to resourceFileReadOnly before; what was written at
-/// once, as by WriteChangedResource, may stay.
+/// Writes the file back and closes it; its handles go too. 0 closes every one, the library's own
+/// last. It is closed also when its changes can't be written, and they are lost: call
+/// UpdateResourceFile first. To drop the changes, set the file's attributes to resourceFileReadOnly
+/// before; what was written at once, as by WriteChangedResource, may stay.
 inline constexpr Operation<0x20, 3, void(ResourceFileRef)> CloseResourceFile;
 /// Writes what has changed. On failure the file keeps its old contents and the changes their marks.
 /// Once it has been written otherwise, by another program or through another reference, the answer
@@ -78,7 +78,8 @@ inline constexpr Operation<0x20, 42, void(ResourceFileRef, std::uint8_t attribut
     SetResourceFileAttributes;
 
 inline constexpr Operation<0x20, 4, ErrorCode()> LastResourceError;
-/// The current file: where looking up by id or name begins, and where resources are added.
+/// The current file: where looking up by id or name begins, and where resources are added. All
+/// threads share it.
 inline constexpr Operation<0x20, 5, ResourceFileRef()> CurrentResourceFileRef;
 inline constexpr Operation<0x20, 9, void(ResourceFileRef)> SelectResourceFile;
 /// 0: looking up gives empty handles, which ReloadResourceData fills.
@@ -117,12 +118,17 @@ inline constexpr Operation<0x20, 27, std::int16_t(FourCharacterCode type)>
 /// String `index` (from 1) of a 'STR#' resource; an empty one when there is none.
 inline constexpr Operation<0x20, 55, void(CountedText out, std::int16_t id, std::int16_t index)>
     GetIndexedStringResource;
+/// The resource itself: not one for DisposePicture.
 inline constexpr Operation<0x1e, 212, Handle(std::int16_t id)> GetPictureResource;
 
 // One resource
 inline constexpr Operation<0x20, 6, ResourceFileRef(Handle)> ResourceHomeFileRef;
+/// Fills an empty handle. One that has data keeps it, changes too.
 inline constexpr Operation<0x20, 23, void(Handle)> ReloadResourceData;
+/// Every look-up answers the same handle: whoever frees it does so for all. A changed one stays.
 inline constexpr Operation<0x20, 24, void(Handle)> FreeResourceHandle;
+/// The caller's from then on; the next look-up loads another. A changed one is refused with
+/// resourceProtectedError.
 inline constexpr Operation<0x20, 25, void(Handle)> DetachResourceHandle;
 inline constexpr Operation<0x20, 28, std::uint8_t(Handle)> GetResourceAttributes;
 /// Replaces them all. Without resourceChanged an edit that isn't saved yet will not be: that is how
@@ -138,7 +144,8 @@ inline constexpr Operation<
 inline constexpr Operation<0x20, 32, std::int32_t(Handle)> ResourceDataSize;
 
 // Changing
-/// The handle is the file's afterwards.
+/// The handle is the file's afterwards. It stays the caller's when it is refused, as with an id
+/// that is in use.
 inline constexpr Operation<
     0x20, 31, void(Handle, FourCharacterCode type, std::int16_t id, ConstCountedText name)>
     AddResourceToCurrentFile;

@@ -30,7 +30,8 @@ enum DragAxis : std::int16_t { dragFreely = 0, dragHorizontally = 1, dragVertica
 inline constexpr PointVH releasedOutside{INT16_MIN, INT16_MIN};
 
 /// The region's outline follows the mouse in the current port, as far as the limit; beyond the slop
-/// it vanishes. Answers how far it went, or `releasedOutside`; the region ends as that outline.
+/// it vanishes. Answers how far it went, or `releasedOutside`; the region ends as that outline. It
+/// goes to the mouse once even when the button is up already: ask IsMouseButtonDown first.
 inline constexpr Operation<0x03, 79,
                            PointVH(ScanRegion**, PointVH start, const Rectangle* limit,
                                    const Rectangle* slop, std::int16_t axis, void (*action)(),

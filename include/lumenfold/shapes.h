@@ -97,6 +97,8 @@ inline constexpr Operation<0x1e, 105, void(Polygon**, const BitPattern8*)> FillP
 inline constexpr Operation<0x1e, 154, void(Polygon**, PixelPattern**)> FillPolygonColorPattern;
 
 // Polygons, of up to 16,381 points: more are left out, with memoryFullError
+/// The lines that the current port draws until ClosePolygon, none of which shows, are its sides. It
+/// is the caller's, and whole only then.
 inline constexpr Operation<0x1e, 97, Polygon**()> OpenPolygon;
 inline constexpr Operation<0x1e, 98, void()> ClosePolygon;
 inline constexpr Operation<0x1e, 99, void(Polygon**)> DisposePolygon;
@@ -128,9 +130,12 @@ struct ColorMatchTarget {
   Word reference;  // the caller's
 };
 
+/// What is uncovered is erased, and takes the place of what `update` holds. With null it stays.
 inline constexpr Operation<
     0x1e, 87, void(const Rectangle*, std::int16_t dh, std::int16_t dv, ScanRegion** update)>
     ScrollRectangle;
+/// For images of one bit and so many 16-bit words a row. The destination gets a mask: of what the
+/// seed reaches over clear pixels, or with ComputeMaskBits of all that the edges don't reach.
 inline constexpr Operation<0x1e, 89,
                            void(const void* source, void* destination, std::int16_t sourceRowBytes,
                                 std::int16_t destinationRowBytes, std::int16_t height,

@@ -21,6 +21,8 @@ inline constexpr std::uint16_t openForRecording = 1;
 inline constexpr Operation<0x24, 7,
                            ErrorCode(ConstCountedText name, std::uint16_t mode, InstanceReference*)>
     OpenSoundInputDevice;
+/// Stops its recording. While another device records, close none: the next recording would take the
+/// place of that one, which then never completes.
 inline constexpr Operation<0x24, 8, ErrorCode(InstanceReference)> CloseSoundInputDevice;
 
 struct SoundInputParamBlock {

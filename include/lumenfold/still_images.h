@@ -28,7 +28,8 @@ inline constexpr Operation<0x03, 8,
                                      const Rectangle* source, const Rectangle* destination,
                                      std::int16_t mode, ScanRegion** mask)>
     DrawImageScaledToRect;
-/// The image shows where the matte is dark.
+/// The image shows where the matte is dark, and in dots where it is grey: soft edges want alpha
+/// (straightAlphaMode). The matrix maps the whole image, also with a source rectangle.
 inline constexpr Operation<
     0x03, 9,
     ErrorCode(const void* data, ImageDescription**, PixelMap**, const Rectangle* source,

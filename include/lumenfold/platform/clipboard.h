@@ -39,7 +39,8 @@ using HDROP = struct NativeDrop*;
 /// The window gets WM_DROPFILES.
 void DragAcceptFiles(HWND window, bool accept);
 inline constexpr std::uint32_t numberOfFiles = 0xFFFFFFFF;
-/// Copies a path and answers its length, or with `numberOfFiles` how many there are.
+/// Copies a path and answers its length, or with `numberOfFiles` how many there are. It is in the
+/// library's form, such as `C:\films\first.mov`, which std::ifstream doesn't take.
 std::uint32_t DragQueryFileA(HDROP drop, std::uint32_t index, char* out, std::uint32_t size);
 /// In client coordinates; true when the point lies in the client area.
 bool DragQueryPoint(HDROP drop, POINT* out);

@@ -1,4 +1,5 @@
-// Regions, and the clip region of a device context.
+// Regions, and the clip region of a device context. A region that takes a result exists already,
+// and may be one of the operands.
 #pragma once
 
 #include <lumenfold/platform/gdi_types.h>
