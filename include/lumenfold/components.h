@@ -165,7 +165,8 @@ inline constexpr Operation<0x01, 1,
 /// From a 'thng' or 'thga' resource. 0 when refused, -3003 without an entry for this platform.
 inline constexpr Operation<0x01, 18, ComponentReference(Handle resource, std::int16_t options)>
     RegisterComponentFromResource;
-/// All of an open resource file; answers how many, or the resource error.
+/// All of an open resource file; answers how many, or the resource error. The program's own file
+/// isn't looked through without it.
 inline constexpr Operation<0x01, 20, std::int32_t(std::int16_t file, std::int16_t options)>
     RegisterComponentResourceFile;
 /// Those of the "*.LFX" files beside the application and the library.

@@ -68,7 +68,8 @@ inline constexpr ComponentRequest<40, std::int32_t(CountedText type)> DataHandle
 inline constexpr ComponentRequest<8, std::int32_t()> DataHandlerOpenForRead;
 inline constexpr ComponentRequest<9, std::int32_t()> DataHandlerCloseForRead;
 
-/// A read past the end delivers what is there and answers endOfFileError.
+/// The handle must have the room. A read past the end delivers what is there and answers
+/// endOfFileError.
 inline constexpr ComponentRequest<2, std::int32_t(Handle to, std::int32_t offsetInHandle,
                                                   std::int32_t offset, std::int32_t size)>
     DataHandlerRead;

@@ -66,6 +66,7 @@ inline constexpr Operation<0x03, 53, ErrorCode(ImageSequence, const Rectangle*)>
 /// A matte, which stays the caller's: the image shows where it is dark. Null rectangle: all of it.
 inline constexpr Operation<0x03, 17, ErrorCode(ImageSequence, PixelMap**, const Rectangle*)>
     SequenceSetMask;
+/// Not copied: it must outlive its use. Null is none.
 inline constexpr Operation<0x03, 18, ErrorCode(ImageSequence, ScanRegion**)> SequenceSetClip;
 /// The colour is the transparent one, or the weight of a blend; null keeps it.
 inline constexpr Operation<0x03, 19, ErrorCode(ImageSequence, std::int16_t mode, const RGBTriple*)>
@@ -135,7 +136,8 @@ inline constexpr Operation<0x03, 10,
                                      std::int32_t keyFrameRate, ColorLookupTable**,
                                      std::uint16_t flags, ImageDescription**)>
     BeginCompressionSequence;
-/// Flags are compressFlag. A similarity of 0 is a key frame.
+/// Flags are compressFlag. A similarity of 0 is a key frame. The size is only told: the data needs
+/// the room that EstimateMaxCompressedSize answers.
 inline constexpr Operation<0x03, 11,
                            ErrorCode(ImageSequence, PixelMap**, const Rectangle*,
                                      std::uint16_t flags, void* data, std::int32_t* size,
@@ -145,6 +147,8 @@ inline constexpr Operation<0x03, 11,
 inline constexpr Operation<0x03, 23,
                            ErrorCode(ImageSequence, std::uint32_t spatial, std::uint32_t temporal)>
     SequenceSetQuality;
+/// Used in place: a frame that a compressFlag keeps for the next one is written into it. Null: the
+/// sequence has its own.
 inline constexpr Operation<0x03, 24, ErrorCode(ImageSequence, PixelMap**, const Rectangle*)>
     SequenceSetPreviousFrame;
 inline constexpr Operation<

@@ -21,8 +21,9 @@ inline constexpr CodecChoice CodecChoiceAny = 0, CodecChoiceFastest = -1,
 inline constexpr FourCharacterCode compressorType = "imco"_4cc, decompressorType = "imdc"_4cc;
 inline constexpr FourCharacterCode rawCodecType = "raw "_4cc;
 
-/// The scale of qualities and accuracies. Turned or mirrored images shrink raggedly at any, and the
-/// formats alone say if exact doubling is smooth: from 32 bits it always is, except into 8.
+/// The scale of qualities and accuracies. Above the normal one, images that shrink are averaged.
+/// Turned or mirrored images shrink raggedly at any, and the formats alone say if exact doubling is
+/// smooth: from 32 bits it always is, except into 8.
 inline constexpr std::uint32_t lowestQuality = 0, lowQuality = 256, normalQuality = 512,
                                highQuality = 768, highestQuality = 1023, losslessQuality = 1024;
 
@@ -117,7 +118,7 @@ inline constexpr std::uint16_t live = 0x200;  // key frames by their rate alone;
 /// Where a frame begins in its movie's own time.
 struct VirtualStart {
   std::int64_t value;
-  std::int32_t base;
+  std::int32_t base;  // of a movie's frame: how long it lasts, in the movie's time scale
 };
 
 /// When a frame is to be shown.
@@ -183,7 +184,7 @@ struct SecondarySource {
   ImageSequence sourceSequence;
   SecondarySource* sourceSelf;
   FourCharacterCode sourceType;
-  std::int32_t sourceIndex;
+  std::int32_t sourceIndex;  // of a movie's track: see inputTypeAtomType
   const std::uint8_t* sourceData;
   ImageDescription** sourceDescription;
   std::uint32_t sourceChangeCount;

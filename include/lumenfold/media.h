@@ -16,7 +16,8 @@ namespace lumenfold {
 
 struct SampleReferenceRecord;
 
-/// Takes the place of the track's media. Without a data reference it gets the movie's default one.
+/// Takes the place of the track's media; the edits stay. Without a data reference it gets the
+/// movie's default one.
 inline constexpr Operation<2, 398,
                            Media(Track, FourCharacterCode type, TimeScale, Handle dataReference,
                                  FourCharacterCode referenceType)>
@@ -27,6 +28,7 @@ inline constexpr Operation<2, 463,
                                  FourCharacterCode referenceType, ErrorCode* error,
                                  const HandlerDescription*)>
     TrackNewMediaWithDescription;
+/// The track keeps its length.
 inline constexpr Operation<2, 97, ErrorCode(Media)> TrackDisposeMedia;
 /// Takes any address.
 inline constexpr Operation<2, 73, bool(Media)> MediaIsValid;
@@ -67,6 +69,7 @@ inline constexpr Operation<2, 558, ErrorCode(Media, AtomContainer)> MediaSetHand
 
 // ---- Its handler and its data ------------------------------------------------------------------
 
+/// Stays the media's, as does what MediaGetDataHandler answers.
 inline constexpr Operation<2, 113, InstanceReference(Media)> MediaGetHandler;
 /// The new handler takes over the samples.
 inline constexpr Operation<2, 400, ErrorCode(Media, ComponentReference)> MediaSetHandler;
@@ -125,6 +128,8 @@ inline constexpr Operation<2, 503,
                                      SampleReferenceRecord*, TimeValue* time)>
     MediaAddSampleReferenceTable;
 
+/// The data handle grows, but never shrinks: `size` says how much of it is the sample. Beyond a
+/// maximum that isn't 0, the answer is sampleTooLargeError.
 inline constexpr Operation<2, 126,
                            ErrorCode(Media, Handle data, std::int32_t maximumSize,
                                      std::int32_t* size, TimeValue, TimeValue* sampleTime,
@@ -173,6 +178,7 @@ inline constexpr Operation<2, 647, ErrorCode(Media, std::int32_t sample, std::ui
     MediaSetSampleId;
 inline constexpr Operation<2, 648, ErrorCode(Media, std::int32_t sample, std::uint32_t* id)>
     MediaGetSampleId;
+/// 0, and no error, when there is none.
 inline constexpr Operation<2, 649, ErrorCode(Media, std::uint32_t id, std::int32_t* sample)>
     MediaFindSampleById;
 

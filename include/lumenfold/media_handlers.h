@@ -138,7 +138,7 @@ inline constexpr std::uint32_t hintKeepChunks = 0x0004;
 inline constexpr std::uint32_t hintUseImageBuffer = 0x0020;
 inline constexpr std::uint32_t hintInterlace = 0x0040;
 inline constexpr std::uint32_t hintInterpolateSound = 0x0080;
-inline constexpr std::uint32_t hintHighQuality = 0x0100;
+inline constexpr std::uint32_t hintHighQuality = 0x0100;  // averages pictures that shrink
 inline constexpr std::uint32_t hintBackAndForth = 0x0200;
 inline constexpr std::uint32_t hintNoLeanAhead = 0x0400;
 inline constexpr std::uint32_t hintSingleField = 0x4000;
@@ -220,6 +220,8 @@ inline constexpr ComponentRequest<1328, std::int32_t(ComponentReference* output)
 inline constexpr FourCharacterCode inputSourceReferenceType = "ssrc"_4cc;
 inline constexpr FourCharacterCode inputAtomType = 0x696E;
 inline constexpr FourCharacterCode inputTypeAtomType = 0x7479;  // its child; 32 bits, big-endian
+// Another child, 'dtst', is stored like the type and becomes SecondarySource::sourceIndex: by that
+// an effect tells its sources apart. Without it, all have 0.
 
 /// The types of input, besides videoMediaType. Their data is in host order.
 inline constexpr FourCharacterCode matrixInput = 1;        // a matrix

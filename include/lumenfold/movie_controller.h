@@ -42,7 +42,7 @@ inline constexpr std::uint32_t newControllerWithBadge = 4, newControllerHidden =
 /// the movie asks for is missing.
 inline constexpr Operation<2, 394, InstanceReference(Movie, const Rectangle*, std::uint32_t flags)>
     MovieControllerNew;
-/// The bar's picture stays until the client draws the window.
+/// The movie plays on. The bar's picture stays until the client draws the window.
 inline constexpr Operation<2, 395, void(InstanceReference)> MovieControllerDispose;
 
 // ---- Actions: all that a controller does is one, and is offered to the client's filter first ----
@@ -132,7 +132,7 @@ inline constexpr ComponentRequest<45, std::int32_t(ControllerFilter, Word refere
 
 // ---- The movie ---------------------------------------------------------------------------------
 
-/// Takes the place of the one that it had; null is none.
+/// Takes the place of the one that it had, which plays on; null is none.
 inline constexpr ComponentRequest<2, std::int32_t(Movie, DrawingPort*, PointVH topLeft)>
     MovieControllerSetMovie;
 /// The same, and attaches and shows the bar.
@@ -141,6 +141,7 @@ inline constexpr ComponentRequest<23, std::int32_t(Movie, DrawingPort*, PointVH 
 inline constexpr ComponentRequest<3, std::int32_t()> MovieControllerRemoveMovie;
 inline constexpr ComponentRequest<6, std::int32_t()> MovieControllerRemoveAllMovies;
 inline constexpr ComponentRequest<4, std::int32_t()> MovieControllerCountMovies;
+/// The one that it was given, not a copy.
 inline constexpr ComponentRequest<5, Movie(std::int16_t ignoredIndex)> MovieControllerGetMovie;
 /// After the client has changed the movie itself. Null: whichever it has.
 inline constexpr ComponentRequest<20, std::int32_t(Movie)> MovieControllerMovieChanged;
@@ -191,9 +192,9 @@ inline constexpr ComponentRequest<47, std::int32_t(DrawingPort*, ScanRegion**)>
 
 // ---- Events: all at once, or kind by kind. True: it was handled. -------------------------------
 //
-// A click in the picture stops, a double click plays; with shift it plays backwards. Once keys are
-// enabled, space and return play and stop, a full stop stops, and the arrows step and change the
-// volume:
+// A click in the picture stops, a double click plays what stood still; with shift it plays
+// backwards. Once keys are enabled, space and return play and stop, a full stop stops, and the
+// arrows step and change the volume:
 //
 //   left, right  step;        with shift, also select; with control, play that way;
 //                             with control and alt, go to the selection's or the movie's end
@@ -220,8 +221,8 @@ inline constexpr ComponentRequest<30, bool()> MovieControllerIsEditingEnabled;
 inline constexpr ComponentRequest<31, Movie()> MovieControllerCopy;
 inline constexpr ComponentRequest<32, Movie()> MovieControllerCut;
 inline constexpr ComponentRequest<34, std::int32_t()> MovieControllerClear;
-/// Inserts at the present time; with shift, replaces the selection. Null: the clipboard's movie, or
-/// what an import component makes of the clipboard.
+/// Inserts at the present time; with shift, replaces the selection. Null: the clipboard's movie.
+/// Importers of other types than 'moov' aren't asked; MovieInsertFromImporter does that.
 inline constexpr ComponentRequest<33, std::int32_t(Movie)> MovieControllerPaste;
 /// A second one does the edit again.
 inline constexpr ComponentRequest<35, std::int32_t()> MovieControllerUndo;

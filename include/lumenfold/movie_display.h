@@ -28,8 +28,9 @@ inline constexpr Operation<2, 554, ErrorCode(Movie, ScanRegion**)> MovieRedrawRe
 /// The depth of the pixels that the movie, or one of its tracks, draws into; 0 when there are none.
 inline constexpr Operation<2, 28, std::int16_t(Movie, Track, GraphicsDevice*** device)>
     MovieGetTargetDepthAndDevice;
-/// A port of its own for one track. The procedure, which may be null, is called when it has drawn;
-/// for a film that plays forward in a window only if the movie has a draw-complete procedure, too.
+/// A port of its own for one track; null: the movie's. The procedure, which may be null, is called
+/// when it has drawn; for a film that plays forward in a window only if the movie has a
+/// draw-complete procedure, too.
 inline constexpr Operation<
     2, 157, void(Track, DrawingPort*, GraphicsDevice**, TrackAfterDrawProc, Word reference)>
     TrackSetDrawingDestination;
@@ -131,6 +132,7 @@ inline constexpr Operation<2, 507, Track(Movie, Track)> MovieGetPreviousListedTr
 
 // ---- Posters and pictures ----------------------------------------------------------------------
 
+/// Draws it once, if the movie is active; the next turn draws the movie again.
 inline constexpr Operation<2, 17, ErrorCode(Movie)> MovieShowPoster;
 inline constexpr Operation<2, 367, void(Movie, Rectangle* out)> MovieGetPosterBox;
 inline constexpr Operation<2, 368, void(Movie, const Rectangle*)> MovieSetPosterBox;

@@ -11,6 +11,7 @@ namespace lumenfold {
 // ---- Tracks ------------------------------------------------------------------------------------
 
 inline constexpr TimeValue atEndOfTrack = -1;
+/// What the track shows from that time on comes later.
 inline constexpr Operation<2, 387,
                            ErrorCode(Track, TimeValue time, TimeValue mediaTime,
                                      TimeValue mediaDuration, FixedPoint rate)>
@@ -37,6 +38,7 @@ inline constexpr Operation<2, 116,
                            ErrorCode(Track source, Movie destination, Handle dataReference,
                                      FourCharacterCode type, Track* out)>
     TrackNewLike;
+/// With its flags, and the settings of its media; without its layer and size.
 inline constexpr Operation<2, 339, ErrorCode(Track source, Track destination)> TrackCopyProperties;
 /// Whether what the source shows looks and sounds the same when it goes into the destination.
 inline constexpr Operation<2, 323, bool(Track source, Track destination)> TrackCanShareSegments;
@@ -55,10 +57,11 @@ inline constexpr Operation<2, 138, ErrorCode(Movie, TimeValue time, TimeValue du
 inline constexpr Operation<
     2, 140, ErrorCode(Movie, TimeValue time, TimeValue oldDuration, TimeValue newDuration)>
     MovieScaleSegment;
+/// Preferred rate and volume, matrix, clip, colours and user data; none of its times.
 inline constexpr Operation<2, 340, ErrorCode(Movie source, Movie destination)> MovieCopyProperties;
 
-// The selection. A movie that comes out is the caller's, or null after an error. Tracks that are
-// left with nothing disappear.
+// The selection. A movie that comes out is the caller's and not active, or null after an error;
+// without a selection, it is empty. Tracks that are left with nothing disappear.
 inline constexpr Operation<2, 142, Movie(Movie)> MovieCopySelection;
 inline constexpr Operation<2, 141, Movie(Movie)> MovieCutSelection;
 inline constexpr Operation<2, 225, ErrorCode(Movie)> MovieClearSelection;
@@ -69,6 +72,7 @@ inline constexpr Operation<2, 143, ErrorCode(Movie destination, Movie source)> M
 inline constexpr Operation<2, 338, ErrorCode(Movie destination, Movie source)> MovieAddTracksFrom;
 
 inline constexpr std::uint32_t scrapKeepsOtherTypes = 1;
+/// The clipboard gets a copy.
 inline constexpr Operation<2, 396, ErrorCode(Movie, std::uint32_t flags)> MoviePutOnScrap;
 inline constexpr Operation<2, 397, Movie(std::uint32_t newMovieFlags)> MovieNewFromScrap;
 

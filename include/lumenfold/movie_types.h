@@ -65,7 +65,8 @@ struct HandlerDescription {
 using ProgressProc = ErrorCode (*)(Movie, std::int16_t message, std::int16_t operation,
                                    FixedPoint done, Word reference);
 
-/// Erases what a movie no longer covers, or learns what it covers now. Must not dispose of it.
+/// Erases what a movie no longer covers, or learns what it covers now. Must not dispose of it, nor
+/// of the region.
 using MovieRegionProc = ErrorCode (*)(Movie, ScanRegion**, Word reference);
 using MovieDrawCompleteProc = ErrorCode (*)(Movie, Word reference);  // may dispose of it
 using TrackAfterDrawProc = ErrorCode (*)(Track, Word reference);     // must not

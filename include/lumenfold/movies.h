@@ -25,11 +25,12 @@ struct AtomReaderCursor;
 inline constexpr std::uint32_t newMovieActive = 1, newMovieFlagged = 0x10;
 inline constexpr TimeScale defaultMovieTimeScale = 600;
 
-/// Empty, drawing into the current port. The caller must be a client (else null and -2020).
+/// Empty, drawing into the current port, and without a place for samples: MovieSetDefaultDataRef
+/// gives it one. The caller must be a client (else null and -2020).
 inline constexpr Operation<2, 391, Movie(std::uint32_t flags)> MovieNew;
 /// From the atoms at the cursor, or empty without one.
 inline constexpr Operation<2, 117, Movie(AtomReaderCursor*, Word unused, TimeScale)> MovieRecordNew;
-/// With its tracks, their media and its time base.
+/// With its tracks, their media and its time base. What it has drawn stays in the window.
 inline constexpr Operation<2, 35, ErrorCode(Movie)> MovieDispose;
 /// Takes any address.
 inline constexpr Operation<2, 59, bool(Movie)> MovieIsValid;
@@ -73,11 +74,12 @@ inline constexpr Operation<2, 555, void(Movie, std::uint32_t idleFlags, std::uin
 /// Whether the next turn would draw. With a track, only checks that it is the movie's.
 inline constexpr Operation<2, 479, void(Movie, Track, Word unused, std::uint32_t* wouldDraw)>
     MovieCheckPendingDraw;
-/// Only an active movie has turns.
+/// Only an active movie has turns. Another one's time runs on, and its picture stays.
 inline constexpr Operation<2, 9, void(Movie, bool)> MovieSetActive;
 inline constexpr Operation<2, 10, bool(Movie)> MovieIsActive;
 
-/// Makes the movie active, and plays it at its preferred rate.
+/// Makes the movie active, and plays it at its preferred rate. At its end it stays there: call
+/// MovieGoToStart before.
 inline constexpr Operation<2, 11, ErrorCode(Movie)> MovieStart;
 inline constexpr Operation<2, 12, void(Movie)> MovieStop;
 /// At the end that it runs towards. A movie that loops never is.
@@ -101,6 +103,7 @@ inline constexpr Operation<2, 7,
 inline constexpr Operation<2, 417, ErrorCode(Movie, std::uint32_t value, std::uint32_t mask)>
     MovieSetMediaFlags;
 
+/// A negative volume is silent. The preferred one is that with which the movie opens.
 inline constexpr Operation<2, 46, std::int16_t(Movie)> MovieGetVolume;
 inline constexpr Operation<2, 47, void(Movie, std::int16_t)> MovieSetVolume;
 inline constexpr Operation<2, 245, std::int16_t(Movie)> MovieGetPreferredVolume;
@@ -124,7 +127,10 @@ inline constexpr Operation<2, 58, TimeValue(Movie from, Movie to, TimeValue)> Mo
 
 /// It stays the movie's, which from now on follows what others do to it.
 inline constexpr Operation<2, 18, TimeBase(Movie)> MovieGetTimeBase;
+/// The two by which it hears of what others do to its time base; not the client's.
 inline constexpr Operation<2, 471, void(Movie)> MovieDisposeTimeCallbacks;
+/// Null is ignored: MovieSetMasterClock(movie, 0, nullptr) has the movie play alone again.
+/// MovieChooseMasterClock does so only if it has sound.
 inline constexpr Operation<2, 359, void(Movie, TimeBase master, const ScaledTime* zero)>
     MovieSetMasterTimeBase;
 inline constexpr Operation<2, 360,

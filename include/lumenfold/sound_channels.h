@@ -210,14 +210,15 @@ inline constexpr Operation<0x25, 6,
                            ErrorCode(SoundChannel** channel, std::int16_t synthesizer,
                                      std::uint32_t initFlags, ChannelCallback)>
     NewSoundChannel;
-/// At once, or when the queue has run out.
+/// At once, or when the queue has run out, for which the call waits.
 inline constexpr Operation<0x25, 7, ErrorCode(SoundChannel*, bool now)> DisposeSoundChannel;
 /// The modifier is 0.
 inline constexpr Operation<0x25, 9,
                            ErrorCode(SoundChannel*, Word modifier, std::int16_t synthesizer)>
     ReinitSoundChannel;
 
-/// An idle channel runs the command at once, and its result is answered.
+/// An idle channel runs the command at once, and its result is answered. While the queue is full,
+/// the call waits, or with `noWait` answers soundQueueFullError.
 inline constexpr Operation<0x25, 4, ErrorCode(SoundChannel*, const ChannelCommand*, bool noWait)>
     QueueChannelCommand;
 inline constexpr Operation<0x25, 5, ErrorCode(SoundChannel*, const ChannelCommand*)>

@@ -14,13 +14,15 @@ namespace lumenfold {
 struct SoundConverterRecord;
 using SoundConverter = SoundConverterRecord*;
 
+/// After an error the last place is as it was.
 inline constexpr Operation<0x25, 39,
                            ErrorCode(const SoundBufferDescription* input,
                                      const SoundBufferDescription* output, SoundConverter*)>
     OpenSoundConverter;
 inline constexpr Operation<0x25, 40, ErrorCode(SoundConverter)> CloseSoundConverter;
 
-/// How much to convert at a time so that neither side needs much more than the wanted bytes.
+/// How much to convert at a time so that neither side needs much more than the wanted bytes. None
+/// of the places may be null.
 inline constexpr Operation<0x25, 41,
                            ErrorCode(SoundConverter, std::uint32_t wantedBytes,
                                      std::uint32_t* inputPackets, std::uint32_t* inputBytes,
@@ -28,6 +30,7 @@ inline constexpr Operation<0x25, 41,
     GetSoundConverterBufferSizes;
 /// Forgets what earlier calls have left in the chain.
 inline constexpr Operation<0x25, 42, ErrorCode(SoundConverter)> ResetSoundConverter;
+/// Writes all that comes out, whatever the room: hand over no more than the sizes above allow.
 inline constexpr Operation<0x25, 43,
                            ErrorCode(SoundConverter, const void* input, std::uint32_t inputPackets,
                                      void* output, std::uint32_t* outputPackets,

@@ -37,11 +37,13 @@ struct SoundInputParamBlock {
   std::int16_t error;  // 1 while it records in the background
 };
 
+/// In the background, the block stays in place until the recording has ended.
 inline constexpr Operation<0x24, 9, ErrorCode(SoundInputParamBlock*, bool inBackground)>
     RecordSoundInput;
 inline constexpr Operation<0x24, 17, ErrorCode(InstanceReference)> PauseSoundInput;
 inline constexpr Operation<0x24, 21, ErrorCode(InstanceReference)> ResumeSoundInput;
 inline constexpr Operation<0x24, 18, ErrorCode(InstanceReference)> StopSoundInput;
+/// None of the places may be null.
 inline constexpr Operation<0x24, 22,
                            ErrorCode(InstanceReference, std::int16_t* recordingStatus,
                                      std::uint16_t* meterLevel, std::uint32_t* totalBytes,

@@ -38,6 +38,7 @@ inline constexpr Operation<
               std::int32_t bufferSize, const DataLoadingProcRecord*, const ProgressProcRecord*)>
     DrawImageWithMatrixAndMatte;
 
+/// Both descriptions may be the same. The new data needs room as for CompressStillImage.
 inline constexpr Operation<0x03, 48,
                            ErrorCode(ImageDescription** source, const void* sourceData,
                                      std::int16_t depth, ColorLookupTable**, std::uint32_t accuracy,
@@ -110,6 +111,7 @@ inline constexpr Operation<0x03, 63,
                                      const Rectangle* from, const Rectangle* to, std::int16_t mode,
                                      ScanRegion** mask)>
     TransferPixMapToDestination;
+/// Changes the region itself.
 inline constexpr Operation<0x03, 57, ErrorCode(const TransformMatrix*, ScanRegion**)>
     MapRegionThroughMatrix;
 

@@ -56,10 +56,11 @@ inline constexpr Operation<2, 178, void(TimeBase, std::uint16_t)> TimeBaseSetFla
 
 /// A time base has a master or a clock. It keeps its time when it gets another one, so `zero` has
 /// no effect: TimeBaseSetZero places it. A master that would close a ring, or make a chain of more
-/// than ten, is ignored.
+/// than ten, is ignored, and so is null: only TimeBaseSetClock takes a master away.
 inline constexpr Operation<2, 175, TimeBase(TimeBase)> TimeBaseGetMaster;
 inline constexpr Operation<2, 180, void(TimeBase, TimeBase master, const ScaledTime* zero)>
     TimeBaseSetMaster;
+/// Not to be closed.
 inline constexpr Operation<2, 176, InstanceReference(TimeBase)> TimeBaseGetClock;
 /// A component is opened and closed by the time base; an instance stays the caller's. 0: the
 /// default clock.

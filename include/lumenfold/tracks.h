@@ -21,6 +21,7 @@ inline constexpr Operation<2, 65, bool(Track)> TrackIsValid;
 
 inline constexpr Operation<2, 208, Movie(Track)> TrackGetMovie;
 inline constexpr Operation<2, 98, Media(Track)> TrackGetMedia;
+/// Stays the media's.
 inline constexpr Operation<2, 88, InstanceReference(Track)> TrackGetMediaHandler;
 inline constexpr Operation<2, 295, std::uint32_t(Track)> TrackGetId;
 /// From 1; 0 for a track that only a snapshot holds.
@@ -45,6 +46,7 @@ inline constexpr Operation<2, 695, bool(Track)> TrackGetStoredEnabled;
 inline constexpr Operation<2, 71, std::uint32_t(Track)> TrackGetUsage;
 inline constexpr Operation<2, 72, void(Track, std::uint32_t)> TrackSetUsage;
 
+/// The picture is scaled to them.
 inline constexpr Operation<2, 93, void(Track, FixedPoint* width, FixedPoint* height)>
     TrackGetDimensions;
 inline constexpr Operation<2, 94, ErrorCode(Track, FixedPoint width, FixedPoint height)>
@@ -52,7 +54,8 @@ inline constexpr Operation<2, 94, ErrorCode(Track, FixedPoint width, FixedPoint 
 inline constexpr Operation<2, 84, std::int16_t(Track)> TrackGetVolume;
 inline constexpr Operation<2, 85, ErrorCode(Track, std::int16_t)> TrackSetVolume;
 
-// Clip, matte and attached handle are copied on the way in and out; null is none.
+// Clip, matte and attached handle are copied on the way in and out; null is none. The caller's copy
+// of a matte goes by MatteDispose.
 inline constexpr Operation<2, 258, ScanRegion**(Track)> TrackGetClipRegion;
 inline constexpr Operation<2, 259, void(Track, ScanRegion**)> TrackSetClipRegion;
 inline constexpr Operation<2, 277, PixelMap**(Track)> TrackGetMatte;
