@@ -4,6 +4,9 @@
 #include <lumenfold/component_tables.h>
 #include <lumenfold/lumenfold.h>
 
+#include <latch>
+#include <thread>
+
 #include "frame/owned_handle.h"
 #include "support/coded_films.h"
 #include "support/handles.h"
@@ -367,6 +370,36 @@ TEST_F(Importers, MakeATrackOfNumberedFiles) {
   EXPECT_EQ(MovieImportFromFile(importer, &file, movie, nullptr, &track, 0, &added, 0, &flags),
             noComponentError);
   EXPECT_EQ(MovieGetTrackCount(movie), 2);
+}
+
+TEST_F(Importers, KeepOthersOutWhileTheirProgressProcedureWaits) {
+  struct Other {
+    Movie movie = MovieNew(0);
+    std::thread thread;
+    bool begun = false;
+
+    static ErrorCode wait(Movie, std::int16_t, std::int16_t, FixedPoint, Word reference) {
+      auto& self = *fromWord<Other*>(reference);
+      if (std::exchange(self.begun, true)) return noError;
+      std::latch begins{1};
+      self.thread = std::thread([&] {
+        begins.count_down();
+        MovieDispose(self.movie);
+      });
+      begins.wait();
+      DelayTicks(2, nullptr);
+      return noError;
+    }
+  } other;
+  folder.write("a.jpg", jpegFile(24, 16));
+  const FileSpec file = folder.spec("a.jpg");
+  const OwnedInstance importer(OpenComponentInstance(
+      add({movieImporterType, graphicImporterType}, EatGraphicComponentDispatch)));
+  MovieImportSetProgressProc(importer, Other::wait, toWord(&other));
+  EXPECT_EQ(
+      MovieImportFromFile(importer, &file, other.movie, nullptr, nullptr, 0, nullptr, 0, nullptr),
+      0);
+  other.thread.join();
 }
 
 }  // namespace
