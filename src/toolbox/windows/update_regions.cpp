@@ -128,18 +128,22 @@ void takeNativeUpdateRegion(ToolboxWindow* window) {
 /// Letters that lie on what the client draws move along, and are missing in their place.
 void notePixelsMoved(DrawingPort* port, ScanRegion** area, std::int16_t dh, std::int16_t dv) {
   ToolboxWindow* const window = listedWindow(port);
-  const WorkRegion stale, letters;
-  if (!window || !stale || !letters) return;
+  const WorkRegion stale, letters, copies;
+  if (!window || !stale || !letters || !copies) return;
   addTextsThatStickOut(window, letters);
   convert(letters, window, -1);
+  CopyRegion(letters, copies);
+  OffsetRegion(copies, dh, dv);
+  UnionRegions(letters, copies, letters);
   CopyRegion(window->updateRegion, stale);
   addNativeUpdateRegion(window, stale);
   convert(stale, window, -1);
-  UnionRegions(stale, letters, stale);
   OffsetRegion(stale, dh, dv);
   UnionRegions(stale, letters, stale);
   IntersectRegions(stale, area, stale);
   change(window, stale, UnionRegions);
+  SubtractRegions(area, letters, area);
+  drawTextsThatStickOutSoon(window);
 }
 
 bool isBeingUpdated(const ToolboxWindow* window, const Rectangle& part) {

@@ -26,7 +26,8 @@ platform::HWND setDrawingChild(ToolboxWindow* window, platform::HWND child);
 
 /// Adds what the window system wants painted.
 void takeNativeUpdateRegion(ToolboxWindow* window);
-/// A hook of the drawing layer.
+/// A hook of the drawing layer. The area loses what letters have spoilt: the client is to draw
+/// that.
 void notePixelsMoved(DrawingPort* port, ScanRegion** area, std::int16_t dh, std::int16_t dv);
 /// In local coordinates.
 void invalidateInWindow(ToolboxWindow* window, const Rectangle& area);

@@ -505,6 +505,7 @@ TEST_F(Controls, StaticTextThatSticksOutStaysWhenTheClientsDrawingScrolls) {
   ControlCreate(document, &textPlace, CountedString("Lines in lines"), true, 0, 0, 0,
                 ids::staticText, 0);
   const auto shown = [&] {
+    user.wait(1000);  // earlier windows' events come first
     user.handleEvents([&](const ToolboxEvent& event) {
       if (event.what != updateEvent || event.window() != document) return;
       WindowBeginUpdate(document);
@@ -519,6 +520,13 @@ TEST_F(Controls, StaticTextThatSticksOutStaysWhenTheClientsDrawingScrolls) {
     ScrollRectangle(&document->portRect, 5, dv, nullptr);
     EXPECT_TRUE(shown() == before) << dv;
   }
+  ScanRegion** const uncovered = NewEmptyRegion();
+  ScrollRectangle(&document->portRect, 0, 10, uncovered);
+  PaintRegion(uncovered);
+  WindowValidateRect(&document->portRect);
+  dispatchMessages();
+  EXPECT_TRUE(desktop::picture().pixels == before) << "drawn at once, without an update";
+  DisposeRegionHandle(uncovered);
   ControlDisposeAll(document);
 }
 
