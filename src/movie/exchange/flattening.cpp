@@ -372,7 +372,9 @@ ErrorCode flatten(MovieRecord& source, std::uint32_t flags, const void* destinat
   if (flags & flattenWithMovieAtom && measures)
     if (const ErrorCode error = measure(source, flags, &room)) return error;
   FlatFile file;
+  const bool knowsFile = hasItsFile(source);
   ErrorCode error = file.begin(to, creator, deleteFirst, room);
+  if (knowsFile) noteDefaultFile(source);  // a layered file system may have copied it
   if (!error && flags & flattenWithMovieAtom) error = file.testReplacing(source, to);
   if (!error) error = fillFile(file, source, flags, to, out);
   if (error) file.cutBack();

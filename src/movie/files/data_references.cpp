@@ -161,6 +161,11 @@ bool hasLostItsFile(const MovieRecord& movie) {
   return present && !movie.defaultFile->isOf(*present);
 }
 
+bool hasItsFile(const MovieRecord& movie) {
+  const auto present = movie.defaultFile ? markOfFile(defaultPath(movie)) : std::nullopt;
+  return present && movie.defaultFile->isOf(*present);
+}
+
 void noteDefaultFile(MovieRecord& movie) {
   if (const auto present = markOfFile(defaultPath(movie))) movie.defaultFile = present;
 }

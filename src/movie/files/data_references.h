@@ -19,7 +19,8 @@ bool belongsToItsHandler(Handle reference, FourCharacterCode type);
 
 /// The file to which the movie's default reference leads now; empty when there is none.
 std::string defaultPath(const MovieRecord& movie);
-/// Whether another file lies there than the movie knows.
+/// Whether the file that the movie knows lies there, or another. Neither when there is none.
+bool hasItsFile(const MovieRecord& movie);
 bool hasLostItsFile(const MovieRecord& movie);
 /// The movie has just been written to what lies there, or has it open.
 void noteDefaultFile(MovieRecord& movie);

@@ -30,6 +30,13 @@ bool hasLostItsSamples(const MovieRecord& movie, const FileSpec& file, Handle lo
          holdsSamplesOf(movie, locator, fileReferenceType);
 }
 
+/// Whether the movie's samples lay in a file elsewhere that is gone, or is another now.
+bool hasNoSamplesLeft(const MovieRecord& movie, Handle locator) {
+  return movie.defaultFile && !hasItsFile(movie) &&
+         !holdsSamplesOf(movie, locator, fileReferenceType) &&
+         holdsSamplesOf(movie, movie.defaultDataReference, movie.defaultDataReferenceType);
+}
+
 /// A movie's atom as a file will hold it.
 struct WrittenMovie {
   FileSpec file;
@@ -45,8 +52,10 @@ struct WrittenMovie {
     return atom ? writeMovieToHandle(movie, atom, locator) : memoryFullError;
   }
 
-  /// Whether it may take the place of a movie that the file has.
+  /// Whether it may take the place of a movie that the file has. That may be the same film, moved
+  /// to another disk and changed there.
   ErrorCode testReplacing(MovieRecord& movie, std::int16_t id, const ByteSource& old) const {
+    if (hasNoSamplesLeft(movie, locator)) return changedMeanwhileError;
     std::optional<StoredMovie> present;
     const ErrorCode error = identifyMovie(file, id, old, &present);
     return error ? error : lumenfold::testReplacing(movie, *present);

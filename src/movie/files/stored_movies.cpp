@@ -50,7 +50,9 @@ void noteTried(MovieRecord& movie, const StoredMovie& tried) {
 }
 
 void noteOrigin(MovieRecord& made, const MovieRecord& source) {
-  if (source.stored && isSameFile(source.stored->path, defaultPath(made)))
+  const std::string place = defaultPath(made);
+  if (source.stored && (isSameFile(source.stored->path, place) ||
+                        source.stored->file == platform::identityOf(place)))  // renamed
     made.stored = source.stored;
 }
 
@@ -63,7 +65,11 @@ void noteWritten(MovieRecord& movie, const StoredMovie& written) {
 }
 
 void noteWritten(MovieRecord& movie, const MovieRecord& made) {
-  if (movie.stored && made.stored) noteWritten(movie, *made.stored);
+  if (!movie.stored || !made.stored) return;
+  // The movie's samples don't lie in a file that was made where its own was gone.
+  const auto lost = hasLostItsFile(movie) ? movie.defaultFile : std::nullopt;
+  noteWritten(movie, *made.stored);
+  if (lost) movie.defaultFile = lost;
 }
 
 }  // namespace lumenfold

@@ -355,6 +355,58 @@ TEST_F(MovieFiles, AFilmWhoseFolderWasRenamedTakesItsSamplesAlong) {
     }
 }
 
+TEST_F(MovieFiles, AFilmThatWasMovedMeanwhileDestroysNoOtherVersion) {
+  const FileSpec moved = folder.spec("moved.mov");
+  const auto save = [](Movie movie, const FileSpec& to) {
+    FileReference file = 0;
+    EXPECT_EQ(MovieFileOpen(&to, &file, FilePermission::readWrite), 0);
+    const ErrorCode error = MovieFileUpdateResource(movie, file, movieInDataFork, nullptr);
+    return MovieFileClose(file), error;
+  };
+  const auto exportTo = [](Movie movie, FileSpec to) {
+    return MovieConvertToFile(movie, nullptr, &to, 0, 0, 0, nullptr, 0, exportAsSelfContainedMovie);
+  };
+  const auto extend = [&] {
+    const OwnedMovie other = openMovie(moved);
+    addVideoTrack(other, {.blue = 2});
+    EXPECT_EQ(save(other, moved), 0);
+  };
+  const struct {
+    const char* name;
+    std::function<ErrorCode(Movie)> run;
+    const FileSpec& file;
+    int tracks;
+  } cases[] = {
+      {"exported over what was saved there",
+       [&](Movie film) { return extend(), exportTo(film, moved); }, moved, 2},
+      {"on another disk, saved over what was saved there",
+       [&](Movie film) {
+         std::filesystem::copy_file(folder.host("moved.mov"), folder.host("copy"));
+         std::filesystem::rename(folder.host("copy"), folder.host("moved.mov"));
+         return extend(), save(film, moved);
+       },
+       moved, 2},
+      {"exported to the old place, and saved there",
+       [&](Movie film) { return exportTo(film, spec) ? noError : save(film, spec); }, spec, 1}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.name);
+    {
+      FileMovie made(spec);
+      addVideoTrack(made, {.blue = 1});
+      made.save();
+    }
+    const OwnedMovie film = openMovie(spec);
+    EXPECT_EQ(sampleAt(MovieGetTrackByIndex(film, 1), 0), frameBytes({.blue = 1}, 0));
+    std::filesystem::rename(folder.host("a.mov"), folder.host("moved.mov"));
+    EXPECT_EQ(each.run(film), changedMeanwhileError);
+    const OwnedMovie there = openMovie(each.file, newMovieWithoutAsking);
+    EXPECT_EQ(MovieGetTrackCount(there), each.tracks);
+    for (int track = 1; track <= each.tracks; ++track)
+      EXPECT_EQ(sampleAt(MovieGetTrackByIndex(there, track), 0),
+                frameBytes({.blue = std::uint8_t(track)}, 0));
+  }
+}
+
 TEST_F(MovieFiles, AFilmThatWasConvertedInItsOwnPlaceGoesOnThere) {
   makeDependentMovie(false);
   FileSpec top = folder.spec("top.mov");
