@@ -16,27 +16,33 @@ static bool isAsking() {
   return withWindow(attention().closing, [](WindowObject& w) { return w.has(WS_DISABLED); });
 }
 
-void askNextToClose() {
+std::optional<MSG> takeClosing(const MessageFilter& filter, bool remove) {
   const auto lock = lockGdi();
-  const auto isAwaited = [](WindowObject& w) { return w.timesToldToClose < 2; };
-  if (!deedsBefore || isAsking() || withWindow(attention().closing, isAwaited)) return;
+  const auto isAwaited = [](WindowObject& w) {
+    return !w.isToClose && (w.has(WS_DISABLED) || w.timesToldToClose < 2);
+  };
+  if (!deedsBefore || withWindow(attention().closing, isAwaited)) return std::nullopt;
   for (WindowObject* each : desktopWindow().children) {
     if (!each->isToClose || !each->has(WS_VISIBLE) || each->has(WS_DISABLED)) continue;
-    // A busy thread hears of it later, and may have been asked twice by then.
-    if (each->queue != ownQueue()) return each->queue->wake.signal();
-    each->isToClose = false;
-    ++each->timesToldToClose;
-    attention().closing = each->hwnd();
-    PostMessageA(each->hwnd(), WM_SYSCOMMAND, SC_CLOSE, 0);
-    return;
+    if (each->queue != ownQueue()) each->queue->wake.signal();
+    if (each->queue != ownQueue() || !filter.takes(each->hwnd(), WM_SYSCOMMAND)) break;
+    if (remove) {
+      each->isToClose = false;
+      ++each->timesToldToClose;
+      attention().closing = each->hwnd();
+    }
+    return messageOfNow(each->hwnd(), WM_SYSCOMMAND, SC_CLOSE, 0);
   }
+  return std::nullopt;
 }
 
 void noteWorkAfterClosing(const UserDeed& press, HWND window) {
   auto* const pressed = find<WindowObject>(window);
   if (!deedsBefore || press.serial <= *deedsBefore || !pressed || pressed->stock) return;
   if (!isAsking() || topLevelOf(*pressed).isToClose) return deedsBefore.reset();
-  find<WindowObject>(attention().closing)->timesToldToClose = 0;
+  auto& asked = *find<WindowObject>(attention().closing);
+  asked.isToClose = false;  // a request from before the question is answered, too
+  asked.timesToldToClose = 0;
 }
 
 namespace desktop {
@@ -48,7 +54,6 @@ void requestClose() {
     each->isToClose = each->has(WS_VISIBLE) && !(each->extendedStyle & WS_EX_TOPMOST) &&
                       (each->has(WS_SYSMENU) || !(each->style & WS_CAPTION));
   deedsBefore = input().deedCount;
-  attention().closing = nullptr;
   if (const HWND open = std::exchange(attention().grab, nullptr))  // a menu or list, or a drag
     PostMessageA(open, WM_NULL, 0, 0);
   wakeAllQueues();

@@ -102,7 +102,11 @@ TEST_F(NativeWindows, HoldTheDesktopsClosingUpOnceWhenTheyStay) {
     SetWindowLongA(each, GWL_WNDPROC, reinterpret_cast<std::intptr_t>(+stay));
   dispatchMessages();  // or more would follow the command
   for (const Windows& expected : {Windows{palette}, {palette, top}}) {
-    desktop::requestClose();
+    for (int i = 0; i < 2; ++i) {  // a busy program only looks whether something waits
+      desktop::requestClose();
+      MSG message;
+      EXPECT_TRUE(PeekMessageA(&message, nullptr, WM_SYSCOMMAND, WM_SYSCOMMAND, PM_NOREMOVE));
+    }
     dispatchMessages();
     EXPECT_EQ(takeHeard(&MSG::hwnd, {WM_SYSCOMMAND}), expected);
   }

@@ -4,9 +4,11 @@
 #include <lumenfold/lumenfold.h>
 
 #include <atomic>
+#include <future>
 #include <thread>
 
 #include "platform/system/system.h"
+#include "support/native_windows.h"
 #include "support/test_windows.h"
 
 using namespace lumenfold;
@@ -32,6 +34,30 @@ TEST(WindowThreads, ABlockedLoopWakesForInputAndPostedMessagesOfOtherThreads) {
   }
   user.join();
   EXPECT_EQ(typed, std::string(200, 'k') + '!');
+}
+
+TEST(WindowThreads, TheDesktopsClosingGoesOnWhenAThreadEndsWithItsWindow) {
+  const auto open = [](int left) {
+    return CreateWindowExA(0, paperClass(), "", WS_OVERLAPPEDWINDOW | WS_VISIBLE, left, 40, 200,
+                           200, nullptr, nullptr, nullptr, nullptr);
+  };
+  const auto dispatchUntilClosed = [](HWND window) {
+    for (MSG message; IsWindow(window) && GetMessageA(&message, nullptr, 0, 0);)
+      DispatchMessageA(&message);
+  };
+  for (int i = 0; i < 10; ++i) {
+    std::atomic<HWND> behind = nullptr;
+    const std::future<void> other = std::async(std::launch::async, [&] {
+      behind = open(40);
+      behind.notify_one();
+      dispatchUntilClosed(behind);
+    });
+    behind.wait(nullptr);
+    const HWND front = open(400);
+    desktop::requestClose();
+    dispatchUntilClosed(front);
+    ASSERT_EQ(other.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+  }
 }
 
 TEST(WindowThreads, AThreadAtInterruptLevelHearsOfChangesWhileWindowsComeAndGo) {

@@ -47,7 +47,7 @@ LRESULT SendMessageA(HWND window, std::uint32_t message, WPARAM wParam, LPARAM l
   return CallWindowProcA(procedure, window, message, wParam, lParam);
 }
 
-static MSG messageOfNow(HWND window, std::uint32_t message, WPARAM wParam, LPARAM lParam) {
+MSG messageOfNow(HWND window, std::uint32_t message, WPARAM wParam, LPARAM lParam) {
   return {window, message, wParam, lParam, timeGetTime(), input().mouse};
 }
 
@@ -60,8 +60,7 @@ bool PostMessageA(HWND window, std::uint32_t message, WPARAM wParam, LPARAM lPar
   const auto same = [&](const MSG& each) {
     return each.hwnd == window && each.message == message && each.wParam == wParam;
   };
-  const bool onlyOnce = message == tickMessage || message == WM_PALETTECHANGED ||
-                        (message == WM_SYSCOMMAND && wParam == SC_CLOSE);
+  const bool onlyOnce = message == tickMessage || message == WM_PALETTECHANGED;
   if (onlyOnce && std::ranges::any_of(queue->posted, same)) return true;
   queue->posted.push_back(messageOfNow(window, message, wParam, lParam));
   queue->wake.signal();
@@ -179,9 +178,9 @@ bool PeekMessageA(MSG* out, HWND window, std::uint32_t first, std::uint32_t last
   runInputScript();
   settleExposures();
   const MessageFilter filter{window, first, last};
-  if (filter.meets(WM_SYSCOMMAND, WM_SYSCOMMAND)) askNextToClose();
   const bool remove = flags & PM_REMOVE, pastQuit = flags & peekPastQuit;
   std::optional<MSG> found = takePosted(filter, flags);
+  if (!found) found = takeClosing(filter, remove);
   if (!found) found = takeInput(filter, remove);
   if (!found && !pastQuit && filter.takes(nullptr, WM_QUIT)) found = takeQuit(remove);
   if (!found) found = takePaint(filter, remove);

@@ -52,8 +52,6 @@ const std::shared_ptr<ThreadQueue>& ownQueue();
 /// Whoever waits for a message looks again.
 void wakeAllQueues();
 
-/// When the one before has closed with the desktop. Takes the lock.
-void askNextToClose();
 /// Whoever presses a key or the button in a window that was open before works on. Any other window
 /// asks about the closing.
 void noteWorkAfterClosing(const UserDeed& press, HWND window);
@@ -75,7 +73,12 @@ struct MessageFilter {
   }
 };
 
+MSG messageOfNow(HWND window, std::uint32_t message, WPARAM wParam, LPARAM lParam);
+
 // ---- Without the lock
+
+/// The command to the window whose turn it is to close with the desktop.
+std::optional<MSG> takeClosing(const MessageFilter& filter, bool remove);
 
 /// Turns the user's next deed that concerns the calling thread into its message.
 std::optional<MSG> takeInput(const MessageFilter& filter, bool remove);

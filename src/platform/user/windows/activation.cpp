@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "platform/user/messages/queues.h"
 #include "platform/user/windows/frames.h"
 
 namespace lumenfold::platform {
@@ -127,7 +128,11 @@ void reactivateApplication() {
 
 void handInputOn(HWND window) {
   if (isOrHolds(window, GetCapture())) ReleaseCapture();
-  if (read(&Attention::closing) == window) exchange(&Attention::closing, nullptr);
+  if (read(&Attention::closing) == window) {
+    const auto lock = lockGdi();
+    attention().closing = nullptr;
+    wakeAllQueues();  // the next one may be another thread's
+  }
   if (GetActiveWindow() == window) activate(withWindow(window, successorOf), WA_ACTIVE);
   if (isOrHolds(window, GetFocus()))
     moveFocus(GetWindowLongA(window, GWL_STYLE) & WS_CHILD ? GetParent(window) : nullptr);
