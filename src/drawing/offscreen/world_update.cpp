@@ -215,6 +215,9 @@ void copyPicture(const DrawingPort& from, DrawingPort& to, std::uint32_t flags) 
 ErrorCode remakeWorld(DrawingPort** world, const WorldUpdate& plan) {
   DrawingPort* old = *world;
   const bool purgeable = (*old->color.extras)->pixelsPurgeable;
+  // A client may have put a buffer of its own there, whose pixels are purged.
+  const PixelMap& pixels = **old->color.map;
+  if (plan.keepsPicture() && pixels.base && !pixelAddress(pixels)) return inverseTableError;
   DrawingPort* fresh = nullptr;
   if (const ErrorCode error = makeWorld({.format = plan.format,
                                          .bounds = plan.bounds,

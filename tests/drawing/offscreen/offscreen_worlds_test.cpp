@@ -307,6 +307,27 @@ TEST(UpdateOffscreenWorld, KeepsThePictureWhenAsked) {
   SetCurrentPortAndDevice(before, nullptr);
 }
 
+TEST(UpdateOffscreenWorld, LeavesAWorldWhosePictureIsPurged) {
+  World world(32);
+  DrawingPort* const before = GetCurrentPort(nullptr);
+  DrawingPort* const port = world.port;
+  PixelMap** const own = port->color.map;
+  GraphicsDevice** device = nullptr;
+  PixelMap** buffer = nullptr;
+  constexpr Rectangle bounds{0, 0, 10, 30}, larger{0, 0, 20, 30};
+  ASSERT_EQ(NewScreenPixelBuffer(&bounds, 1, &device, &buffer), noError);
+  SetCurrentPort(port);
+  SetPortPixelMap(buffer);
+  PurgeHandles(purgeEverything);
+  EXPECT_EQ(static_cast<ErrorCode>(
+                UpdateOffscreenWorld(&world.port, 32, &larger, nullptr, nullptr, worldClip)),
+            inverseTableError);
+  EXPECT_EQ(world.port, port);
+  SetPortPixelMap(own);
+  SetCurrentPort(before);
+  DisposeScreenPixelBuffer(buffer);
+}
+
 TEST(UpdateOffscreenWorld, FitsThePictureAsACopyWould) {
   struct Case {
     FourCharacterCode from, to;
