@@ -9,7 +9,6 @@
 #include "frame/hooks.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
-#include "platform/system/modules.h"
 
 namespace lumenfold {
 
@@ -103,9 +102,6 @@ ComponentReference registerComponentEntry(const ComponentDescription* descriptio
                                           Handle name, Handle info, Handle icon) {
   ComponentRecord* record = description ? registerRecord(*description, routine, options) : nullptr;
   if (!record) return 0;
-  // Such as an importer that only clients register.
-  if (platform::moduleOfAddress(reinterpret_cast<void*>(routine)) == platform::libraryModule())
-    record->library = codeInLibraryItself;
   countMarkedName(name);
   record->name = copyText(name);
   record->info = copyText(info);

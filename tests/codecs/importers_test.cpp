@@ -372,6 +372,13 @@ TEST_F(Importers, MakeATrackOfNumberedFiles) {
   EXPECT_EQ(MovieGetTrackCount(movie), 2);
 }
 
+/// A client may also answer some requests itself.
+Word answerVersionAndPassOn(const ComponentParamBlock* request, Word storage) {
+  return request->selector == VersionRequest.selector
+             ? 1
+             : EatGraphicComponentDispatch(request, storage);
+}
+
 TEST_F(Importers, KeepOthersOutWhileTheirProgressProcedureWaits) {
   struct Other {
     Movie movie = MovieNew(0);
@@ -390,16 +397,19 @@ TEST_F(Importers, KeepOthersOutWhileTheirProgressProcedureWaits) {
       DelayTicks(2, nullptr);
       return noError;
     }
-  } other;
+  };
   folder.write("a.jpg", jpegFile(24, 16));
   const FileSpec file = folder.spec("a.jpg");
-  const OwnedInstance importer(OpenComponentInstance(
-      add({movieImporterType, graphicImporterType}, EatGraphicComponentDispatch)));
-  MovieImportSetProgressProc(importer, Other::wait, toWord(&other));
-  EXPECT_EQ(
-      MovieImportFromFile(importer, &file, other.movie, nullptr, nullptr, 0, nullptr, 0, nullptr),
-      0);
-  other.thread.join();
+  for (const ComponentRoutine entry : {EatGraphicComponentDispatch, answerVersionAndPassOn}) {
+    Other other;
+    const OwnedInstance importer(
+        OpenComponentInstance(add({movieImporterType, graphicImporterType}, entry)));
+    MovieImportSetProgressProc(importer, Other::wait, toWord(&other));
+    EXPECT_EQ(
+        MovieImportFromFile(importer, &file, other.movie, nullptr, nullptr, 0, nullptr, 0, nullptr),
+        0);
+    other.thread.join();
+  }
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "frame/memory.h"
 #include "imagecompression/descriptions/descriptions.h"
 #include "imagecompression/transfers/transfers.h"
+#include "toolbox/windows/window_procedure.h"
 
 namespace lumenfold {
 
@@ -307,6 +308,7 @@ std::int32_t draw(Importer& self) {
 }  // namespace
 
 Word ImportGraphicComponentDispatch(const ComponentParamBlock* request, Word storage) {
+  const LibraryLockScope lock;
   using Table = ComponentSelectorTable<
       GraphicImporter, 0x00010001, Answers<TargetRequest, setTarget>,
       Answers<GraphicImporterSetDataReference, setDataReference>,
