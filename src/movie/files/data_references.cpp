@@ -196,7 +196,12 @@ void followDefaultFile(MovieRecord& movie, Handle reference, FourCharacterCode t
       withoutReports([&] {
         return MediaHandlerMakeDataRefsRelative(handler, type, movie.defaultDataReference);
       });
+  const bool holdsMovie = movie.stored && movie.stored->file == movie.defaultFile->identity;
   if (MovieSetDefaultDataRef(movie.self, reference, type)) return;
+  if (holdsMovie && movie.defaultFile) {  // on another disk it has another identity
+    movie.stored->path = platform::pathBehindLinks(defaultPath(movie));
+    movie.stored->file = movie.defaultFile->identity;
+  }
   Resolution resolution;
   resolveDataReferences(movie, newMovieWithoutAsking, &resolution);
 }

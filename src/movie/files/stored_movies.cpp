@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "frame/memory.h"
+#include "movie/exchange/output_files.h"
 #include "movie/files/data_references.h"
 #include "storage/files/fork_conventions.h"
 
@@ -66,10 +67,11 @@ void noteWritten(MovieRecord& movie, const StoredMovie& written) {
 
 void noteWritten(MovieRecord& movie, const MovieRecord& made) {
   if (!movie.stored || !made.stored) return;
-  // The movie's samples don't lie in a file that was made where its own was gone.
-  const auto lost = hasLostItsFile(movie) ? movie.defaultFile : std::nullopt;
+  // Its samples don't lie in a file that was made where its own was gone.
+  if (hasLostItsFile(movie) &&
+      holdsSamplesOf(movie, movie.defaultDataReference, movie.defaultDataReferenceType))
+    return;
   noteWritten(movie, *made.stored);
-  if (lost) movie.defaultFile = lost;
 }
 
 }  // namespace lumenfold

@@ -357,53 +357,74 @@ TEST_F(MovieFiles, AFilmWhoseFolderWasRenamedTakesItsSamplesAlong) {
 
 TEST_F(MovieFiles, AFilmThatWasMovedMeanwhileDestroysNoOtherVersion) {
   const FileSpec moved = folder.spec("moved.mov");
-  const auto save = [](Movie movie, const FileSpec& to) {
+  std::int16_t place = movieInDataFork;
+  const auto move = [&](const std::string& from, const std::string& to, bool toAnotherDisk) {
+    for (const std::string fork : {"", ".#Res"}) {
+      const auto old = folder.host(from + fork), now = folder.host(to + fork);
+      if (!std::filesystem::exists(old)) continue;
+      if (toAnotherDisk) std::filesystem::copy_file(old, folder.host("copy"));
+      std::filesystem::rename(toAnotherDisk ? folder.host("copy") : old, now);
+      std::filesystem::remove(old);
+    }
+  };
+  const auto save = [&](Movie movie, const FileSpec& to) {
     FileReference file = 0;
     EXPECT_EQ(MovieFileOpen(&to, &file, FilePermission::readWrite), 0);
-    const ErrorCode error = MovieFileUpdateResource(movie, file, movieInDataFork, nullptr);
+    const ErrorCode error = MovieFileUpdateResource(movie, file, place, nullptr);
     return MovieFileClose(file), error;
+  };
+  const auto saveAnother = [&](bool extends) {
+    const OwnedMovie other = openMovie(moved);
+    if (extends) addVideoTrack(other, {.blue = 2});
+    MovieSetPreferredVolume(other, 2);
+    EXPECT_EQ(save(other, moved), 0);
   };
   const auto exportTo = [](Movie movie, FileSpec to) {
     return MovieConvertToFile(movie, nullptr, &to, 0, 0, 0, nullptr, 0, exportAsSelfContainedMovie);
   };
-  const auto extend = [&] {
-    const OwnedMovie other = openMovie(moved);
-    addVideoTrack(other, {.blue = 2});
-    EXPECT_EQ(save(other, moved), 0);
-  };
   const struct {
     const char* name;
+    std::int16_t place;
+    bool toAnotherDisk;
     std::function<ErrorCode(Movie)> run;
-    const FileSpec& file;
-    int tracks;
-  } cases[] = {
-      {"exported over what was saved there",
-       [&](Movie film) { return extend(), exportTo(film, moved); }, moved, 2},
-      {"on another disk, saved over what was saved there",
-       [&](Movie film) {
-         std::filesystem::copy_file(folder.host("moved.mov"), folder.host("copy"));
-         std::filesystem::rename(folder.host("copy"), folder.host("moved.mov"));
-         return extend(), save(film, moved);
-       },
-       moved, 2},
-      {"exported to the old place, and saved there",
-       [&](Movie film) { return exportTo(film, spec) ? noError : save(film, spec); }, spec, 1}};
+    ErrorCode answer = changedMeanwhileError;
+    bool inOldPlace = false;
+  } cases[] = {{"exported over what was saved there", movieInDataFork, false,
+                [&](Movie film) { return saveAnother(true), exportTo(film, moved); }},
+               {"saved over what was saved there", movieInDataFork, true,
+                [&](Movie film) { return saveAnother(true), save(film, moved); }},
+               {"saved over what was saved there in the resource fork", 128, true,
+                [&](Movie film) { return saveAnother(false), save(film, moved); }},
+               {"exported to the old place, and saved there", movieInDataFork, false,
+                [&](Movie film) { return exportTo(film, spec) ? noError : save(film, spec); },
+                changedMeanwhileError, true},
+               {"exported to the old place, moved back, and saved", movieInDataFork, false,
+                [&](Movie film) {
+                  if (const ErrorCode error = exportTo(film, spec)) return error;
+                  move("moved.mov", "a.mov", false);
+                  return save(film, spec);
+                },
+                noError, true}};
   for (const auto& each : cases) {
     SCOPED_TRACE(each.name);
+    place = each.place;
     {
-      FileMovie made(spec);
+      FileMovie made(spec, place == 128 ? 0 : createWithoutResourceFork);
       addVideoTrack(made, {.blue = 1});
-      made.save();
+      made.save(place);
     }
     const OwnedMovie film = openMovie(spec);
     EXPECT_EQ(sampleAt(MovieGetTrackByIndex(film, 1), 0), frameBytes({.blue = 1}, 0));
-    std::filesystem::rename(folder.host("a.mov"), folder.host("moved.mov"));
-    EXPECT_EQ(each.run(film), changedMeanwhileError);
-    const OwnedMovie there = openMovie(each.file, newMovieWithoutAsking);
-    EXPECT_EQ(MovieGetTrackCount(there), each.tracks);
-    for (int track = 1; track <= each.tracks; ++track)
+    move("a.mov", "moved.mov", each.toAnotherDisk);
+    EXPECT_EQ(each.run(film), each.answer);
+    const OwnedMovie there = openMovie(each.inOldPlace ? spec : moved, newMovieWithoutAsking);
+    ASSERT_TRUE(there);
+    EXPECT_EQ(MovieGetPreferredVolume(there) == 2, !each.inOldPlace);
+    for (int track = MovieGetTrackCount(there); track > 0; --track)
       EXPECT_EQ(sampleAt(MovieGetTrackByIndex(there, track), 0),
                 frameBytes({.blue = std::uint8_t(track)}, 0));
+    for (const char* name : {"a.mov", "a.mov.#Res", "moved.mov", "moved.mov.#Res"})
+      std::filesystem::remove(folder.host(name));
   }
 }
 
