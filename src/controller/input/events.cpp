@@ -207,12 +207,13 @@ bool handleMouseDown(Controller& c, const ToolboxEvent& event) {
 }
 
 bool handleKey(Controller& c, const ToolboxEvent& event) {
-  constexpr std::uint8_t escape = 0x1B, fixedSpace = 0xCA;
+  constexpr std::uint8_t escape = 0x1B;
+  constexpr std::uint8_t storedFixedSpace = 0xCA;  // kept, though natively Ê; no key event has it
   if (!c.keysEnabled || !c.active || c.keysIgnored) return false;
   switch (static_cast<std::uint8_t>(event.message)) {
     case '\r':
     case ' ':
-    case fixedSpace:
+    case storedFixedSpace:
       togglePlay(c, event.modifiers);
       break;
     case '.':

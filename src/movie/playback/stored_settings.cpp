@@ -93,7 +93,7 @@ ErrorCode settleOwnScale(TrackRecord& track, TimeScale oldScale) {
       std::exchange(header.pendingOffset, 0), oldScale, movieOf(track).header.timeScale));
   const ErrorCode error =
       TrackSetOffset(track.self, endOfSpan(TrackGetOffset(track.self), pending));
-  if (mediaTypeOf(track) == soundMediaType) {
+  if (mediaTypeOf(track) == soundMediaType) {  // kept: its stored ones don't count
     TrackSetDimensions(track.self, 0, 0);
     TrackSetVolume(track.self, fullMovieVolume);
   }

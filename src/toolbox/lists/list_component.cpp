@@ -265,6 +265,7 @@ class ListComponent {
     return columnCount() > 1 ? clickCell(m) : Answer();
   }
 
+  /// Kept: unlike the system's boxes, it counts the ending zero, and an empty row is an error.
   LRESULT answerText(const ChildMessage& m) const {
     const ListCell cell = cellAt(static_cast<int>(m.wParam), 0);
     auto length = static_cast<std::int16_t>(Cells(list_).length(cell));

@@ -201,7 +201,7 @@ TEST_F(Playing, ACallbackMayDisposeOfTheMovieWhoseTurnItIs) {
   EXPECT_EQ(MovieTableIndexOf(movie), 0u);
 }
 
-TEST_F(Playing, ThePreviewPlaysItsSpanAndTracksAndLeavesAllAsItWas) {
+TEST_F(Playing, ThePreviewPlaysItsSpanAndTracksAndLeavesAPlayingMovieAsItWas) {
   const Track inMovie = addTrack(movie), inPreview = addTrack(movie);
   TrackSetUsage(inMovie, trackInMovie);
   painterOf(inPreview).idleMilliseconds = 50;
@@ -214,6 +214,9 @@ TEST_F(Playing, ThePreviewPlaysItsSpanAndTracksAndLeavesAllAsItWas) {
   EXPECT_FALSE(MovieIsPreviewMode(movie));
   EXPECT_EQ(MovieGetTime(movie, nullptr), 400);
   EXPECT_EQ(MovieGetRate(movie), fixedOne / 2);
+  MovieStop(movie);
+  EXPECT_EQ(MoviePlayPreview(movie, nullptr, 0), noError);
+  EXPECT_EQ(MovieGetTime(movie, nullptr), 180) << "a stopped one stays where the preview ended";
 }
 
 TEST_F(Playing, LoadingFollowsTheEditsInStepsAndAlwaysEnds) {
