@@ -245,6 +245,20 @@ TEST_F(Order, AClickInAnotherFieldLosesNothingOfWhatIsTypedBeforeIt) {
   for (const ControlHandle each : fields) ControlDispose(each);
 }
 
+TEST_F(Order, ClosingTheDesktopTwiceWhileTheProgramIsBusyAsksOnce) {
+  for (int i = 0; i < 2; ++i) {
+    desktop::requestClose();
+    ToolboxEvent event;
+    for (int look = 0; look < 5; ++look) EventAvailableNative(eventMask::mouseDown, &event);
+  }
+  for (int i = 0; i < 3; ++i) user.wait(100).key(VK_ESCAPE);
+  user.handleEvents([](const ToolboxEvent& event) {
+    note(event);
+    if (event.what == mouseDownEvent) runNativeDialog(false);
+  });
+  EXPECT_EQ(heard, "*");
+}
+
 TEST_F(Order, EscapeCancelsOnceAndTakesNoOtherKeyWithIt) {
   int cancels = 0;
   user.key(VK_TAB).wait(1000);
