@@ -156,10 +156,13 @@ struct EffectDialog {
       *static_cast<std::int32_t*>(parameter) = 0;
       return;
     }
-    ListCell cell{};
-    if (ListGetSelectedCell(1, &cell, list) && cell.v != self.row_) self.choose(cell.v);
+    ToolboxWindow* const window = (*list)->window;
+    if (ListCell cell{}; ListGetSelectedCell(1, &cell, list) && cell.v != self.row_) {
+      const LibraryLockScope lock;  // while an effect waits, others would dispose of the dialog
+      self.choose(cell.v);
+    }
     if (notice == listNotice::doubleClick) self.effect_.showAboutBox(filterAboutBox, toWord(&self));
-    self.drawFocus();
+    if (const EffectDialog* const still = find(window)) still->drawFocus();
   }
 
   // ---- The effect

@@ -6,6 +6,10 @@
 #include <lumenfold/movie_presentation.h>
 #include <lumenfold/platform/menus.h>
 
+#include <functional>
+#include <latch>
+#include <thread>
+
 #include "frame/owned_handle.h"
 #include "storage/contained_atoms.h"
 #include "support/compiled_resources.h"
@@ -20,6 +24,7 @@ namespace {
 constexpr FourCharacterCode itemsType = "DITL"_4cc, softAtom = "soft"_4cc, nameAtom = "\251nam"_4cc;
 std::string complaint;
 Word lastSavedValue, shownPage, lastHit;
+std::function<void()> wait = [] {};  // of an effect that is chosen, and of the about box
 
 /// Has a check box, two edit texts and two pages, and commits the atom 'soft'.
 template <int Sources>
@@ -42,6 +47,7 @@ struct TestEffect {
     description = fromWord<AtomContainer>(described);
     dialog = fromWord<ToolboxDialog*>(window);
     DialogAppendItems(dialog, LoadResourceById(itemsType, 900), appendMethod::overlay);
+    wait();
     return 0;
   }
   std::int32_t event(void* offered, Word) {
@@ -192,6 +198,7 @@ struct AboutBox {
   static inline std::string shown;
   std::int32_t show(RecordedPicture**, ConstCountedText name, ConstCountedText, ConstCountedText,
                     ConstCountedText, ModalFilter, Word) {
+    wait();
     return shown += textOf(name), 0;
   }
 };
@@ -218,6 +225,35 @@ TEST_F(Effects, TheUserReachesFieldsPagesAndTheAboutBox) {
   EXPECT_EQ(run(), cancelledError);
   EXPECT_EQ(shownPage, 2);
   EXPECT_EQ(AboutBox::shown, "Fine");
+}
+
+TEST_F(Effects, AnotherThreadMayDisposeOfTheDialogWhileAComponentWaits) {
+  const StandIn<AboutBox, Answers<AboutBoxShow, &AboutBox::show>> box(aboutBoxType, "test"_4cc);
+  for (const bool choosesOther : {false, true}) {
+    ASSERT_EQ(EffectDialogNew(nullptr, description, 0, &dialog), 0);
+    ToolboxEvent event{};
+    EffectDialogHandleEvent(&event, dialog);  // shows it
+    std::thread other;
+    wait = [&] {
+      if (other.joinable()) return;
+      std::latch begins{1};
+      other = std::thread([&] {
+        begins.count_down();
+        EffectDialogDispose(dialog);
+      });
+      begins.wait();
+      for (int i = 0; i < 20; ++i) DelayTicks(1, nullptr);
+    };
+    if (choosesOther)
+      clickRow(0);
+    else
+      user.then([this] { user.doubleClick(pointIn(frontDialog(), {38, 60})); });
+    user.during([&] {
+      while (!other.joinable()) EventWaitNext(eventMask::all, &event, 1, nullptr);
+    });
+    other.join();
+    wait = [] {};
+  }
 }
 
 TEST_F(Effects, TheEditMenuWorksOnTheFieldWithTheFocus) {
