@@ -4,7 +4,6 @@
 
 #include "components/manager.h"
 #include "frame/operations.h"
-#include "frame/threads/library_lock.h"
 
 namespace lumenfold {
 
@@ -24,6 +23,13 @@ std::uint16_t checkAfter(std::uint16_t check) {
 /// Calls read it without the lock, those with the reference of a closed instance too.
 std::atomic_ref<std::uint16_t> checkOf(ComponentInstanceRecord& instance) {
   return std::atomic_ref(instance.check);
+}
+
+/// For a call that names no open instance, but perhaps a component.
+Word callThroughTemporaryInstance(ComponentReference component,
+                                  const ComponentParamBlock* request) {
+  const OwnedInstance instance(OpenComponentInstance(component));
+  return instance == 0 ? badInstanceResult : callComponentUnlocked(instance, request);
 }
 
 // ---- Opening and closing -----------------------------------------------------------------------
@@ -142,31 +148,12 @@ void setWord(InstanceReference reference, Word word) {
 
 // ---- Calls -------------------------------------------------------------------------------------
 
-bool isInLibrary(const ComponentRecord& component) {
-  const ComponentRecord* const target = component.aliasTarget;
-  return component.library == codeInLibraryItself ||
-         (target && target->library == codeInLibraryItself);
-}
-
-/// Nothing of the library's is under way while a client's own component waits, say in a dialog.
-template <bool locked>
-Word call(InstanceReference reference, const ComponentParamBlock* request) {
-  ComponentInstanceRecord& instance = componentInstances[reference & 0x7FFF];
-  if ((reference >> 16 & 0xFF) != checkOf(instance).load(std::memory_order_relaxed)) [[unlikely]] {
-    const OwnedInstance temporary(OpenComponentInstance(reference));  // it may be a component's
-    return temporary == 0 ? badInstanceResult : call<locked>(temporary, request);
-  }
-  const ComponentRecord* component = instance.component;
-  if (!component || !component->entryPoint) [[unlikely]]
-    return badInstanceResult;
-  if constexpr (locked)
-    if (!isInLibrary(*component))
-      return callInWaitScope(component->entryPoint, request, instance.storage);
-  return component->entryPoint(request, instance.storage);
+Word callComponent(InstanceReference instance, const ComponentParamBlock* request) {
+  return callComponentUnlocked(instance, request);
 }
 
 Word delegateComponentCall(const ComponentParamBlock* request, InstanceReference instance) {
-  return call<true>(instance, request);
+  return callComponentUnlocked(instance, request);
 }
 
 /// Calls a routine of `sizeof...(I)` words behind the storage.
@@ -189,9 +176,15 @@ constexpr auto callers = callersFor(std::make_index_sequence<maximumComponentArg
 
 }  // namespace
 
-extern "C" Word callComponentUnlocked(InstanceReference instance,
+extern "C" Word callComponentUnlocked(InstanceReference reference,
                                       const ComponentParamBlock* request) {
-  return call<false>(instance, request);
+  ComponentInstanceRecord& instance = componentInstances[reference & 0x7FFF];
+  if ((reference >> 16 & 0xFF) != checkOf(instance).load(std::memory_order_relaxed)) [[unlikely]]
+    return callThroughTemporaryInstance(reference, request);
+  const ComponentRecord* component = instance.component;
+  if (!component || !component->entryPoint) [[unlikely]]
+    return badInstanceResult;
+  return component->entryPoint(request, instance.storage);
 }
 
 extern "C" Word callComponentFunctionWithStorage(Word storage, const ComponentParamBlock* request,
@@ -245,7 +238,7 @@ void closeInstancesWithStorageIn(Word first, Word last) {
 namespace {
 
 constexpr Implementation operations[] = {
-    implements<CallComponent, call<true>>(),
+    implements<CallComponent, callComponent>(),
     implements<DelegateComponentCall, delegateComponentCall>(),
     implements<OpenComponentInstance, openComponentInstance>(),
     implements<OpenComponentInstanceWithError, openComponentInstanceWithError>(),

@@ -421,13 +421,6 @@ inline std::vector<WayToWait> waysToWait(const TestWindow& window) {
                             0);
        }),
        letTimeGoByAndCancel, inside},
-      {"a component's dialog that the program asks for itself", untilDone([] {
-         const StandIn<AskingComponent, Answers<MovieExportAskUser, &AskingComponent::askForExport>>
-             exporter(movieExporterType, "wait"_4cc);
-         MovieExportAskUser(OwnedInstance(OpenComponentInstance(exporter)), nullptr, nullptr, 0, 0,
-                            nullptr);
-       }),
-       letTimeGoBy, inside},
       {"a sound compressor's own dialog", untilDone([] {
          constexpr int options = 15;
          const StandIn<AskingComponent, Answers<SoundGetInfo, &AskingComponent::getInfo>,

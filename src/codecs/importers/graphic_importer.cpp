@@ -12,7 +12,6 @@
 #include "frame/memory.h"
 #include "imagecompression/descriptions/descriptions.h"
 #include "imagecompression/transfers/transfers.h"
-#include "toolbox/windows/window_procedure.h"
 
 namespace lumenfold {
 
@@ -308,7 +307,6 @@ std::int32_t draw(Importer& self) {
 }  // namespace
 
 Word ImportGraphicComponentDispatch(const ComponentParamBlock* request, Word storage) {
-  const LibraryLockScope lock;
   using Table = ComponentSelectorTable<
       GraphicImporter, 0x00010001, Answers<TargetRequest, setTarget>,
       Answers<GraphicImporterSetDataReference, setDataReference>,

@@ -30,7 +30,6 @@
 #include "storage/byte_order.h"
 #include "storage/resources/resource_files.h"
 #include "toolbox/dialogs/dialogs.h"
-#include "toolbox/windows/window_procedure.h"
 
 namespace lumenfold {
 namespace {
@@ -317,7 +316,6 @@ std::int32_t askUser(Importer& self, const FileSpec*, Handle, std::uint8_t* canc
 }  // namespace
 
 Word EatGraphicComponentDispatch(const ComponentParamBlock* request, Word storage) {
-  const LibraryLockScope lock;
   using Table = ComponentSelectorTable<
       ImageFileMovieImporter, 0x00010001, Answers<MovieImportFromFile, importFile>,
       Answers<ImageFileSetSampleDuration, setSampleDuration>,

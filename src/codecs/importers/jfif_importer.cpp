@@ -10,7 +10,6 @@
 #include "components/searching.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
-#include "toolbox/windows/window_procedure.h"
 
 namespace lumenfold {
 namespace {
@@ -104,7 +103,6 @@ class JfifImporter {
 }  // namespace
 
 Word ImportJFIFComponentDispatch(const ComponentParamBlock* request, Word storage) {
-  const LibraryLockScope lock;
   using Table = ComponentSelectorTable<
       JfifImporter, 0x00010001, Refuses<RegisterRequest>,
       Answers<TargetRequest, &JfifImporter::setTarget>,

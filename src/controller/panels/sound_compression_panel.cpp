@@ -6,7 +6,6 @@
 #include "controller/panels/panel.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
-#include "toolbox/windows/window_procedure.h"
 
 namespace lumenfold {
 namespace {
@@ -126,7 +125,6 @@ class SoundCompressionPanel : public SettingsPanel<-19194> {
 
 extern "C" [[gnu::visibility("default")]] Word SCComponentDispatch(
     const ComponentParamBlock* request, Word storage) {
-  const LibraryLockScope lock;
   using Panel = SoundCompressionPanel;
   return PanelTable<Panel, Answers<PanelGetTitle, &Panel::getTitle>,
                     Answers<PanelRemove, &Panel::remove>>::answer(request, storage);

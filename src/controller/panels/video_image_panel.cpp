@@ -3,7 +3,6 @@
 #include <array>
 
 #include "controller/panels/panel.h"
-#include "toolbox/windows/window_procedure.h"
 
 namespace lumenfold {
 namespace {
@@ -127,7 +126,6 @@ class VideoImagePanel : public SettingsPanel<-19195> {
 
 extern "C" [[gnu::visibility("default")]] Word VIComponentDispatch(
     const ComponentParamBlock* request, Word storage) {
-  const LibraryLockScope lock;
   using Panel = VideoImagePanel;
   return PanelTable<Panel, Answers<PanelGetTitle, &Panel::getTitle>, Accepts<PanelRemove>>::answer(
       request, storage);

@@ -3,7 +3,6 @@
 #include "controller/panels/panel.h"
 #include "frame/memory.h"
 #include "toolbox/menus/menus.h"
-#include "toolbox/windows/window_procedure.h"
 
 namespace lumenfold {
 namespace {
@@ -218,7 +217,6 @@ class VideoSourcePanel : public SettingsPanel<-19196> {
 
 extern "C" [[gnu::visibility("default")]] Word VSComponentDispatch(
     const ComponentParamBlock* request, Word storage) {
-  const LibraryLockScope lock;
   using Panel = VideoSourcePanel;
   return PanelTable<Panel, Answers<PanelSetClient, &Panel::setClient>,
                     Answers<PanelRemove, &Panel::remove>>::answer(request, storage);

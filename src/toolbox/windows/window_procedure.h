@@ -23,8 +23,7 @@ platform::LRESULT passMessageOn(platform::HWND, std::uint32_t message, platform:
 /// With the arrow cursor and the window colour. False when the name is taken.
 bool registerWindowClass(const char* name, std::uint32_t style, platform::WNDPROC procedure);
 
-/// For any procedure that comes without the dispatcher: the window system calls it, or a component
-/// of a client's that passes its requests on.
+/// For any procedure that the window system calls.
 class LibraryLockScope {
  public:
   LibraryLockScope() { enterLibraryLock(); }
