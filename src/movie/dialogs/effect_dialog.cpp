@@ -157,10 +157,8 @@ struct EffectDialog {
       return;
     }
     ToolboxWindow* const window = (*list)->window;
-    if (ListCell cell{}; ListGetSelectedCell(1, &cell, list) && cell.v != self.row_) {
-      const LibraryLockScope lock;  // while an effect waits, others would dispose of the dialog
-      self.choose(cell.v);
-    }
+    ListCell cell{};
+    if (ListGetSelectedCell(1, &cell, list) && cell.v != self.row_) self.choose(cell.v);
     if (notice == listNotice::doubleClick) self.effect_.showAboutBox(filterAboutBox, toWord(&self));
     if (const EffectDialog* const still = find(window)) still->drawFocus();
   }
