@@ -64,8 +64,9 @@ Canvas readCanvas(SourceReader& in, const Pieces& pieces) {
       const int width = length();
       canvas.growTo(width, length());
     } else if (in.skip("depth")) {
+      const int line = in.peek().line;
       canvas.depth = length();
-      if (canvas.depth != 1 && canvas.depth != 4) in.fail("the depth is 1 or 4");
+      if (canvas.depth != 1 && canvas.depth != 4) in.fail("the depth is 1 or 4", line);
     } else if (const bool repeats = in.skip("times"); repeats || in.sees(Token::Kind::text)) {
       int count = repeats ? length() : 1;
       for (const std::vector<int> row = readRow(in); count > 0; --count)

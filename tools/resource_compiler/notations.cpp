@@ -176,6 +176,7 @@ struct ResourceSpec {
 /// A resource by its type and id, or a text, which becomes a resource that equal texts share.
 ResourceSpec readSpec(SourceReader& in, ResourceCompiler& compiler, std::int16_t owner,
                       FourCharacterCode typeOfTexts) {
+  std::string place = in.place(in.peek().line);
   if (in.sees(Kind::text)) {
     ResourceData data;
     if (typeOfTexts == "dlle"_4cc) {
@@ -184,9 +185,8 @@ ResourceSpec readSpec(SourceReader& in, ResourceCompiler& compiler, std::int16_t
     } else {
       data.countedText(shortText(in));
     }
-    return {typeOfTexts, compiler.share(in, typeOfTexts, owner, data.take())};
+    return {typeOfTexts, compiler.share(typeOfTexts, owner, data.take(), std::move(place))};
   }
-  std::string place = in.place(in.peek().line);
   ResourceSpec spec;
   spec.type = in.code();
   spec.id = in.id();

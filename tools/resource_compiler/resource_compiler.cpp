@@ -38,8 +38,11 @@ Resource readHead(SourceReader& in, const Notation& notation) {
   resource.type = namesType ? in.code() : notation.type;
   resource.id = in.id();
   // Names are compared as they are, so they lie there as clients write them.
-  if (in.skip("named")) resource.name = toNativeText(in.text());
-  if (resource.name.size() > 255) in.fail("the name has more than 255 characters");
+  if (in.skip("named")) {
+    const int line = in.peek().line;
+    resource.name = toNativeText(in.text());
+    if (resource.name.size() > 255) in.fail("the name has more than 255 characters", line);
+  }
   for (bool found = true; found;) {
     found = false;
     for (const Attribute& each : attributes) {
@@ -78,14 +81,12 @@ void ResourceCompiler::add(Resource resource) {
   resources_.push_back(std::move(resource));
 }
 
-std::int16_t ResourceCompiler::share(const SourceReader& in, FourCharacterCode type,
-                                     std::int16_t wantedId, std::vector<std::uint8_t> data) {
+std::int16_t ResourceCompiler::share(FourCharacterCode type, std::int16_t wantedId,
+                                     std::vector<std::uint8_t> data, std::string place) {
   for (const Resource& each : resources_)
     if (each.type == type && each.data == data) return each.id;
   while (index_.contains({type, wantedId})) ++wantedId;
-  Resource resource{.type = type, .id = wantedId, .data = std::move(data)};
-  resource.place = in.place(in.peek().line);
-  add(std::move(resource));
+  add({.type = type, .id = wantedId, .data = std::move(data), .place = std::move(place)});
   return wantedId;
 }
 

@@ -36,9 +36,9 @@ class ResourceCompiler {
   /// Adds a resource; its type and id must be new.
   void add(Resource resource);
   /// The id of a resource of the type with the data: one that is there, or a new one with the
-  /// wanted id if that is free.
-  std::int16_t share(const SourceReader& in, FourCharacterCode type, std::int16_t wantedId,
-                     std::vector<std::uint8_t> data);
+  /// wanted id if that is free, from that place.
+  std::int16_t share(FourCharacterCode type, std::int16_t wantedId, std::vector<std::uint8_t> data,
+                     std::string place);
   /// Says that some source must hold the resource, which is named at a place.
   void need(FourCharacterCode type, std::int16_t id, std::string place);
   /// Of images, as far as they have been read.
