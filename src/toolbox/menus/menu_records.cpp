@@ -11,8 +11,9 @@
 #include <set>
 
 #include "drawing/text/fonts.h"
-#include "frame/memory.h"
+#include "frame/owned_handle.h"
 #include "frame/text.h"
+#include "storage/byte_order.h"
 #include "toolbox/idle_operations.h"
 #include "toolbox/menus/menus.h"
 
@@ -47,15 +48,6 @@ std::span<std::uint8_t> itemBytes(MenuHandle menu, std::int16_t item) {
   if (item < 1 || item >= std::ssize(offsets)) return {};
   const auto index = static_cast<std::size_t>(item);
   return bytesOf(asHandle(menu)).subspan(offsets[index - 1], offsets[index] - offsets[index - 1]);
-}
-
-/// False, and nothing changed, without memory.
-bool replaceBytes(MenuHandle menu, std::size_t offset, std::size_t count, std::string_view by) {
-  const std::span<const std::uint8_t> old = bytesOf(asHandle(menu));
-  std::string bytes(old.begin(), old.end());
-  bytes.replace(offset, count, by);
-  return SetHandleBytes(bytes.data(), asHandle(menu), static_cast<std::int32_t>(bytes.size())) ==
-         noError;
 }
 
 std::size_t offsetOf(MenuHandle menu, std::span<const std::uint8_t> item) {
@@ -98,13 +90,16 @@ MenuEntry parseItem(std::string_view part) {
   return item;
 }
 
-/// The enable bits of the items behind it stay where they are.
+/// The enable bits of the items behind it stay where they are. False, and nothing changed, without
+/// memory.
 bool insertItem(MenuHandle menu, const MenuEntry& item, std::size_t after) {
   std::string bytes = storedText(item.text);
   for (const std::uint8_t each : {item.icon, item.command, item.mark, item.style})
     bytes += static_cast<char>(each);
   const std::vector<std::size_t> offsets = itemOffsets(menu);
-  if (after >= offsets.size() || !replaceBytes(menu, offsets[after], 0, bytes)) return false;
+  if (after >= offsets.size() ||
+      spliceHandle(asHandle(menu), offsets[after], 0, bytesOf(bytes)) != noError)
+    return false;
   setEnabled(menu, static_cast<int>(after) + 1, item.enabled);
   return true;
 }
@@ -174,13 +169,14 @@ void computeSize(MenuHandle menu) {
 
 void deleteItem(MenuHandle menu, std::int16_t number) {
   const auto item = itemBytes(menu, number);
-  if (!item.empty()) replaceBytes(menu, offsetOf(menu, item), item.size(), "");
+  if (!item.empty()) spliceHandle(asHandle(menu), offsetOf(menu, item), item.size(), {});
 }
 
 void setItemText(MenuHandle menu, std::int16_t number, ConstCountedText text) {
   const auto item = itemBytes(menu, number);
   if (item.empty() || !text) return;
-  replaceBytes(menu, offsetOf(menu, item), item.size() - attributeCount, storedText(textOf(text)));
+  spliceHandle(asHandle(menu), offsetOf(menu, item), item.size() - attributeCount,
+               bytesOf(storedText(textOf(text))));
 }
 
 void getItemText(MenuHandle menu, std::int16_t number, CountedText out) {
