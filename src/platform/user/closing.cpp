@@ -1,6 +1,7 @@
 // Closing the desktop's window is meant for the whole program. Its windows get the command one
 // after another, so that it can ask about each, and whoever sits in front of it can think again.
 
+#include <lumenfold/platform/controls.h>
 #include <lumenfold/platform/desktop.h>
 
 #include "platform/user/input_state.h"
@@ -16,17 +17,19 @@ static bool isAsking() {
   return withWindow(attention().closing, [](WindowObject& w) { return w.has(WS_DISABLED); });
 }
 
-std::optional<MSG> takeClosing(const MessageFilter& filter, bool remove) {
+std::optional<MSG> takeClosing(const MessageFilter& filter, std::uint32_t flags) {
   const auto lock = lockGdi();
-  const auto isAwaited = [](WindowObject& w) {
-    return !w.isToClose && (w.has(WS_DISABLED) || w.timesToldToClose < 2);
+  // Behind what isn't dealt with yet, the command before may wait, too.
+  const auto isAwaited = [flags](WindowObject& w) {
+    return flags & peekPastCharacters ||
+           (!w.isToClose && (w.has(WS_DISABLED) || w.timesToldToClose < 2));
   };
   if (!deedsBefore || withWindow(attention().closing, isAwaited)) return std::nullopt;
   for (WindowObject* each : desktopWindow().children) {
     if (!each->isToClose || !each->has(WS_VISIBLE) || each->has(WS_DISABLED)) continue;
     if (each->queue != ownQueue()) each->queue->wake.signal();
     if (each->queue != ownQueue() || !filter.takes(each->hwnd(), WM_SYSCOMMAND)) break;
-    if (remove) {
+    if (flags & PM_REMOVE) {
       each->isToClose = false;
       ++each->timesToldToClose;
       attention().closing = each->hwnd();

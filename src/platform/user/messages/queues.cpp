@@ -180,7 +180,7 @@ bool PeekMessageA(MSG* out, HWND window, std::uint32_t first, std::uint32_t last
   const MessageFilter filter{window, first, last};
   const bool remove = flags & PM_REMOVE, pastQuit = flags & peekPastQuit;
   std::optional<MSG> found = takePosted(filter, flags);
-  if (!found && !(flags & peekPastCharacters)) found = takeClosing(filter, remove);
+  if (!found) found = takeClosing(filter, flags);
   if (!found) found = takeInput(filter, remove);
   if (!found && !pastQuit && filter.takes(nullptr, WM_QUIT)) found = takeQuit(remove);
   if (!found) found = takePaint(filter, remove);

@@ -78,7 +78,7 @@ MSG messageOfNow(HWND window, std::uint32_t message, WPARAM wParam, LPARAM lPara
 // ---- Without the lock
 
 /// The command to the window whose turn it is to close with the desktop.
-std::optional<MSG> takeClosing(const MessageFilter& filter, bool remove);
+std::optional<MSG> takeClosing(const MessageFilter& filter, std::uint32_t flags);
 
 /// Turns the user's next deed that concerns the calling thread into its message.
 std::optional<MSG> takeInput(const MessageFilter& filter, bool remove);
