@@ -55,10 +55,11 @@ struct WrittenMovie {
   /// Whether it may take the place of a movie that the file has. That may be the same film, moved
   /// to another disk and changed there.
   ErrorCode testReplacing(MovieRecord& movie, std::int16_t id, const ByteSource& old) const {
-    if (hasNoSamplesLeft(movie, locator)) return changedMeanwhileError;
     std::optional<StoredMovie> present;
-    const ErrorCode error = identifyMovie(file, id, old, &present);
-    return error ? error : lumenfold::testReplacing(movie, *present);
+    if (const ErrorCode error = identifyMovie(file, id, old, &present)) return error;
+    const bool isElsewhere = !movie.stored || !movie.stored->sharesFileWith(*present);
+    if (isElsewhere && hasNoSamplesLeft(movie, locator)) return changedMeanwhileError;
+    return lumenfold::testReplacing(movie, *present);
   }
 };
 

@@ -395,6 +395,17 @@ TEST_F(MovieFiles, AFilmThatWasMovedMeanwhileDestroysNoOtherVersion) {
                 [&](Movie film) { return saveAnother(true), save(film, moved); }},
                {"saved over what was saved there in the resource fork", 128, true,
                 [&](Movie film) { return saveAnother(false), save(film, moved); }},
+               {"saved elsewhere, and there again", movieInDataFork, false,
+                [&](Movie film) {
+                  const FileSpec elsewhere = folder.spec("elsewhere.mov");
+                  FileReference file = 0;
+                  saveAnother(false);
+                  MovieFileCreate(&elsewhere, 0, 0, createWithoutResourceFork, &file, nullptr);
+                  EXPECT_EQ(MovieFileAddResource(film, file, &place, nullptr), 0);
+                  MovieFileClose(file);
+                  return save(film, elsewhere);
+                },
+                noError},
                {"exported to the old place, and saved there", movieInDataFork, false,
                 [&](Movie film) { return exportTo(film, spec) ? noError : save(film, spec); },
                 changedMeanwhileError, true},
