@@ -20,6 +20,7 @@ struct Painter {
   FixedPoint margin = 0;
   InstanceReference clock = 0;
   std::optional<Rectangle> changed;  // all that it says is new
+  /// How long a turn takes. With 0 the clock stands still, and what plays to an end never returns.
   std::uint32_t idleMilliseconds = 0;
   static inline ErrorCode setUpAnswer = noError;
 
