@@ -1,7 +1,9 @@
-// What the operations answer for services that this system doesn't have. Most answer 0, which is
-// also false and null: one row covers a run of them.
+// Operations that clients may call, and that do nothing. Most answer 0, which is also false and
+// null: a missing service succeeds and finds nothing. Some movie operations answer an error, and
+// no rule is known by which their neighbours don't: so each keeps its own answer.
 
 #include <lumenfold/absent_services.h>
+#include <lumenfold/errors.h>
 
 #include <vector>
 
@@ -52,8 +54,8 @@ constexpr ConstantOperations constants[] = {
     {0x02, 679, 679},
     {0x02, 682, 682},
     {0x02, 723, 723},
-    {0x02, 356, 357, always<-2020>},
-    {0x02, 644, 645, always<-50>},
+    {0x02, 356, 357, always<noMovieClientError>},
+    {0x02, 644, 645, always<parameterError>},
     // Halves of a number
     {0x29, 10, 10,
      [](const Word* arguments) -> Word { return static_cast<std::int32_t>(arguments[0]) >> 16; }},
@@ -84,6 +86,9 @@ std::vector<Implementation> eachConstant() {
   return all;
 }
 const OperationList constantOperations{eachConstant()};
+
+// Clients ask for the writing system's settings by numbers that have no names here. Their values
+// are kept; all others are 0.
 
 std::int32_t getTextServicesSetting(std::int16_t selector) {
   switch (selector) {

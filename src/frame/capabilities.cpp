@@ -62,8 +62,10 @@ const OperationList capabilityOperations{operations};
 }  // namespace
 
 void startCapabilities() {
+  // Clients ask for these, and stored movies choose their sources by them: so all are kept, also
+  // those that nothing here reads. A 0 is an answer: known, but without features.
   table = std::map<FourCharacterCode, std::int32_t>{
-      {"os  "_4cc, 48},
+      {"os  "_4cc, 0x30},  // system features, a bit each
       {"lfrs"_4cc, 0},
       {"lfim"_4cc, static_cast<std::int32_t>(libraryVersion())},
       {"evnt"_4cc, 0},

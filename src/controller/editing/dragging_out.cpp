@@ -16,7 +16,7 @@
 namespace lumenfold::controller {
 namespace {
 
-constexpr FourCharacterCode clippingCreator = "DUVE"_4cc;
+constexpr FourCharacterCode clippingCreator = "DUVE"_4cc;  // kept, as for converted files
 constexpr std::uint32_t flavorTranslated = 2, flavorNotSaved = 4;
 
 std::vector<std::uint8_t> copyOf(const void* data, std::size_t size) {

@@ -134,6 +134,7 @@ class SettingsDialog {
     const auto& client = fromWord<const Settings*>(GetWindowReference(dialog))->procedures;
     if (client.filter && client.filter(dialog, event, hit, client.reference)) return true;
     if (DialogFilterWithDrag(dialog, event, hit)) return true;
+    // Kept: a comma can't be typed, though a rate is read with one.
     const auto typed = static_cast<std::uint8_t>(event->message);
     if (event->what != keyDownEvent || typed < ' ' || typed == '.' ||
         (typed >= '0' && typed <= '9'))

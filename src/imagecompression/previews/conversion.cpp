@@ -97,8 +97,9 @@ class Converter {
   }
 
   ErrorCode convertTo(const FileSpec& destination) {
+    constexpr FourCharacterCode creator = "DUVE"_4cc;  // kept, as for clippings
     if (makesMovie())
-      return ImportFileAsMovieFile.clearingError(&source_, &destination, "DUVE"_4cc, 0, nullptr,
+      return ImportFileAsMovieFile.clearingError(&source_, &destination, creator, 0, nullptr,
                                                  createDeletingFirst, importer(),
                                                  standardProgressWindow, 0);
     InstanceReference opened = 0;

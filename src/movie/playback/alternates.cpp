@@ -87,7 +87,7 @@ TrackRecord* chooseBySpeed(const Tracks& tracks, TrackRecord* choice) {
 }
 
 TrackRecord* chooseByDepth(MovieRecord& movie, Tracks tracks, TrackRecord* choice) {
-  constexpr unsigned anyDepth = 47;
+  constexpr unsigned anyDepth = 32;  // the deepest there is
   const auto target =
       static_cast<unsigned>(MovieGetTargetDepthAndDevice(movie.self, nullptr, nullptr));
   const unsigned fitting = std::bit_floor(target ? target : anyDepth) * 2 - 1;

@@ -50,6 +50,7 @@ std::string entryOf(FourCharacterCode type) {
   Extensions extensions = ListFileTypesOfKind(type);
   const auto name = extensions.empty() ? std::nullopt : FindImporterInfoForFileType(type, false);
   if (extensions.empty()) extensions = {type};
+  // Kept: no blank in front of the bracket.
   return entry(name.value_or("<unknown>") + '(' + patternsOf(extensions, ',') + ')',
                patternsOf(extensions, ';'));
 }
