@@ -168,6 +168,19 @@ TEST_F(NativeWindows, ChildrenArePaintedAfterTheirParentsWithTheirFrames) {
   GetUpdateRect(top, &stale, false);
   EXPECT_EQ(stale, (RECT{20, 20, 60, 60}));
   EXPECT_EQ(takeHeard(&MSG::hwnd, {WM_PARENTNOTIFY, WM_DESTROY}), (Windows{top, plain}));
+
+  const WNDPROC fillGround = [](HWND window, std::uint32_t message, WPARAM wParam,
+                                LPARAM lParam) -> LRESULT {
+    if (message != WM_PAINT) return DefWindowProcA(window, message, wParam, lParam);
+    PAINTSTRUCT paint;
+    const HDC context = BeginPaint(window, &paint);
+    FillRect(context, &paint.rcPaint, static_cast<HBRUSH>(GetStockObject(WHITE_BRUSH)));
+    return EndPaint(window, &paint);
+  };
+  SetWindowLongA(top, GWL_WNDPROC, reinterpret_cast<std::intptr_t>(fillGround));
+  DestroyWindow(open(WS_POPUP, {300, 110, 320, 130}));
+  dispatchMessages();
+  EXPECT_EQ(desktop::picture().at(310, 120), edge) << "its parent has drawn over it";
 }
 
 TEST_F(NativeWindows, OwnedWindowsStayAboveAndHandActivationBack) {

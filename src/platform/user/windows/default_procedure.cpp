@@ -107,12 +107,9 @@ LRESULT DefWindowProcA(HWND window, std::uint32_t message, WPARAM wParam, LPARAM
       return eraseBackground(window, reinterpret_cast<HDC>(wParam));
     case WM_CTLCOLORSTATIC:
       return GetClassLongA(window, GCL_HBRBACKGROUND);
-    case WM_PAINT: {
-      PAINTSTRUCT paint;
-      BeginPaint(window, &paint);
-      EndPaint(window, &paint);
+    case WM_PAINT:
+      paintGroundOnly(window);
       return 0;
-    }
 
     case WM_NCHITTEST:
       return withWindow(window,

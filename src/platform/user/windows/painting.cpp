@@ -166,11 +166,10 @@ HDC contextTaking(const WindowObject& window, Region& area) {
   return context;
 }
 
-/// Children that were made or painted while the erasing waited are wiped out by it too.
-void noteErasing(WindowObject& window) {
+/// Of a local area. Children that were made, erased or painted meanwhile are wiped out too.
+void notePaintingOver(WindowObject& window, Region area) {
   if (window.has(WS_CLIPCHILDREN) || window.children.empty()) return;
   const RECT client = clientOnScreen(window);
-  Region area = window.unerased;
   area.offset(client.left, client.top);
   invalidateChildren(window, area, Erasing::whenPainted);
 }
@@ -187,7 +186,7 @@ bool sendErase(HWND window, HDC context) {
 
 void eraseIfDue(HWND window) {
   const WindowContext context(withWindow(window, [](WindowObject& w) {
-    noteErasing(w);
+    notePaintingOver(w, w.unerased);
     return w.unerased.kind() != NULLREGION ? contextTaking(w, w.unerased) : nullptr;
   }));
   if (context) sendErase(window, context);
@@ -242,18 +241,25 @@ bool UpdateWindow(HWND window) {
   return !family.empty();
 }
 
-HDC BeginPaint(HWND window, PAINTSTRUCT* out) {
+static HDC beginPaint(HWND window, PAINTSTRUCT* out, bool draws) {
   sendFrameIfDue(window);
-  *out = withWindow(window, [](WindowObject& w) {
+  *out = withWindow(window, [draws](WindowObject& w) {
     const RECT box = w.update.box();
     w.paintDue = false;
-    if (w.unerased.kind() != NULLREGION) w.unerased = w.update;  // the context erases all of it
-    noteErasing(w);
+    if (draws || w.unerased.kind() != NULLREGION) notePaintingOver(w, w.update);
     return PAINTSTRUCT{contextTaking(w, w.update),
                        std::exchange(w.unerased, {}).kind() != NULLREGION, box};
   });
   if (out->fErase) out->fErase = !sendErase(window, out->hdc);
   return out->hdc;
+}
+
+HDC BeginPaint(HWND window, PAINTSTRUCT* out) { return beginPaint(window, out, true); }
+
+void paintGroundOnly(HWND window) {
+  PAINTSTRUCT paint;
+  beginPaint(window, &paint, false);
+  EndPaint(window, &paint);
 }
 
 bool EndPaint(HWND window, const PAINTSTRUCT* paint) { return ReleaseDC(window, paint->hdc); }

@@ -127,6 +127,8 @@ HWND topLevelWindow(HWND window);
 
 /// Frames and erases what has been exposed of the calling thread's windows.
 void settleExposures();
+/// WM_PAINT of a window that draws nothing: its children stay as they are where it isn't erased.
+void paintGroundOnly(HWND window);
 
 void activate(HWND window, std::uint16_t how);
 /// The topmost one that a user could choose.
