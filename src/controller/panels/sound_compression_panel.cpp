@@ -6,6 +6,7 @@
 #include "controller/panels/panel.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
+#include "sound/chain/formats.h"
 
 namespace lumenfold {
 namespace {
@@ -29,7 +30,7 @@ std::string nameOfFormat(FourCharacterCode format) {
 }
 
 bool canBePlayed(FourCharacterCode format) {
-  return format == uncompressedSound || format == threeToOneSound || format == sixToOneSound ||
+  return format == uncompressedSound || isThreeOrSixToOne(format) ||
          findComponentOf(soundDecompressorType, format) != 0;
 }
 

@@ -9,10 +9,6 @@
 namespace lumenfold {
 namespace {
 
-bool isThreeOrSixToOne(FourCharacterCode code) {
-  return code == threeToOneSound || code == sixToOneSound;
-}
-
 bool takeStatedGeometry(Handle description, SoundFormat& format) {
   if (!handleHolds(description, 0, sizeof(SoundDescriptionVersion1))) return false;
   const auto& stated = *static_cast<const SoundDescriptionVersion1*>(*description);

@@ -20,6 +20,11 @@ constexpr bool isPlainSound(FourCharacterCode format) {
   return format == offsetBinarySound || format == bigEndianSound || format == littleEndianSound;
 }
 
+/// Those that clients compress and expand themselves, by the operations of sound_converter.h.
+constexpr bool isThreeOrSixToOne(FourCharacterCode format) {
+  return format == threeToOneSound || format == sixToOneSound;
+}
+
 constexpr bool isMonoOrStereo(std::int64_t channels) { return channels == 1 || channels == 2; }
 
 /// The format of samples within a chain.

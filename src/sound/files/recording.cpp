@@ -4,6 +4,7 @@
 #include <lumenfold/sound_input.h>
 
 #include "frame/memory.h"
+#include "sound/chain/formats.h"
 #include "sound/channels/sound_header.h"
 
 namespace lumenfold {
@@ -11,8 +12,7 @@ namespace {
 
 /// The device knows the header of any other best.
 bool hasFixedHeader(FourCharacterCode compression) {
-  return compression == uncompressedSound || compression == threeToOneSound ||
-         compression == sixToOneSound;
+  return compression == uncompressedSound || isThreeOrSixToOne(compression);
 }
 
 ErrorCode writeHeader(FileReference file, const StoredFormat& format, std::uint32_t dataBytes) {

@@ -6,6 +6,7 @@
 
 #include "frame/memory.h"
 #include "frame/operations.h"
+#include "sound/chain/formats.h"
 #include "sound/channels/sound_header.h"
 #include "sound/files/recording.h"
 
@@ -34,7 +35,7 @@ constexpr RatioFields sixToOneFields = {compression6to1, 8, 13, 0x400};
 void describeCompression(SampledSoundResource& resource, const StoredFormat& format) {
   resource.header.encoding = compressedSoundEncoding;
   resource.header.compressedSampleSize = format.sampleSize;
-  if (format.compression != threeToOneSound && format.compression != sixToOneSound) {
+  if (!isThreeOrSixToOne(format.compression)) {
     resource.header.compressionId = compressionByFormat;
     resource.header.format = format.compression;
     return;

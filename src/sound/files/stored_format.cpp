@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "frame/math/wide_math.h"
+#include "sound/chain/formats.h"
 
 namespace lumenfold {
 
@@ -17,7 +18,7 @@ ErrorCode StoredFormat::countPackets(std::uint32_t bytes, std::uint32_t& packets
                                                       channelCount, sampleSize, &info))
       return error;
     frameBits = 8 * info.bytesPerFrame;
-    if (compression != threeToOneSound && compression != sixToOneSound)
+    if (!isThreeOrSixToOne(compression))
       sampleSize = static_cast<std::int16_t>(8 * info.bytesPerSample);
   }
   if (frameBits <= 0) return parameterError;
