@@ -571,6 +571,27 @@ TEST(Recording, AFailedLoadLeavesAWholeOpcodeAndAMatteNeedsItsCodec) {
   EXPECT_EQ(opcodes[0].data.substr(158), std::string(20, 1) + std::string(26, 0));
 }
 
+TEST(Recording, AnImageThatItsCodecCantMeasureIsItsWholeBufferOrRefused) {
+  ImageDescription** const description = describeJpeg(5, 3, 0, "avr "_4cc);
+  const std::string data(20, 1);
+  const ImageWorld world(32, 5, 3);
+  const DataLoadingProcRecord loading{
+      [](const std::uint8_t**, std::int32_t, Word) { return noError; }};
+  const auto draw = [&](std::int32_t bufferSize, const DataLoadingProcRecord* loader) {
+    return DrawImageWithMatrixAndMatte(data.data(), description, world.handle(), nullptr, nullptr,
+                                       sourceCopy, nullptr, nullptr, nullptr, 0, 0, bufferSize,
+                                       loader, nullptr);
+  };
+  const auto opcodes = imageOpcodesOf([&] {
+    EXPECT_EQ(draw(0, nullptr), parameterError);
+    EXPECT_EQ(draw(20, &loading), parameterError);  // the buffer is only its beginning
+    EXPECT_EQ(draw(20, nullptr), noError);
+  });
+  ASSERT_EQ(opcodes.size(), 2u);
+  EXPECT_TRUE(opcodes[0].data.ends_with(data));
+  DestroyHandle(asHandle(description));
+}
+
 TEST(Recording, AMatteStandsBeforeTheImageAsRunLengths) {
   registerRunLengthCodec();
   const Still still(TestImage(5, 3, 0x010101), rawCodecType);

@@ -341,6 +341,7 @@ std::int32_t compressedSize(Codec& codec, ImageDescription** description, const 
                             std::int32_t* out) {
   const Wrapping wrapping = codec.subtype.wrapping;
   if (!out) return parameterError;
+  // Kept: these leave the caller's size as it was.
   if (wrapping == Wrapping::avr || wrapping == Wrapping::openDml) return noError;
   if (codec.isMotion() && loaderOf(loading)) return parameterError;
   const std::unique_ptr<Decoder> decoder = newDecoder(codec, description);  // frames may be waiting

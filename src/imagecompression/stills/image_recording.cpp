@@ -49,10 +49,13 @@ ErrorCode findDataSize(ImageDescription** description, const std::uint8_t* data,
                        std::int32_t& size) {
   if (!isImageDescription(description) || !data) return parameterError;
   size = (*description)->dataSize;
-  if (size == 0)
+  if (size == 0) {
+    // A codec that can't tell leaves it at this: without a procedure the buffer holds all.
+    size = loading.procedure || bufferSize == 0 ? -1 : bufferSize;
     if (const ErrorCode error = MeasureCompressedImageSize(
             description, data, bufferSize, loading.procedure ? &loading : nullptr, &size))
       return error;
+  }
   return size < 0 ? parameterError : noError;
 }
 
