@@ -101,6 +101,7 @@ ErrorCode addSamples(const Importer& self, Movie movie, Media media,
   for (const FileSpec& file : files) {
     ImageFile image;
     if (const ErrorCode error = addSample(media, file, self.frameDuration(), image)) return error;
+    // Kept: clients hear what was left before this file, from 1 downwards.
     if (const ErrorCode error = self.report(movie, progressUpdate, divideFixed(left, count)))
       return error;
     if (left-- == count) GraphicImporterGetMetadata(image.importer, MovieGetUserData(movie));
@@ -121,7 +122,7 @@ ErrorCode fillTrack(const Importer& self, const FileSpec& file, Movie movie, Tra
   self.report(movie, progressOpen, 0);
   ErrorCode error = addSamples(self, movie, media, files);
   if (error == noError) error = TrackInsertMedia(track, at, 0, MediaGetDuration(media), fixedOne);
-  self.report(movie, progressClose, 0);
+  self.report(movie, progressClose, 0);  // kept: not 1, as elsewhere
   return error;
 }
 

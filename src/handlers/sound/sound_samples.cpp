@@ -178,6 +178,7 @@ std::int32_t SoundHandler::copyCachedBytes(Handle to, std::int32_t, std::int32_t
 std::int32_t SoundHandler::loadRange(TimeValue time, TimeValue duration, std::int32_t flags) {
   SampleTiming timing;
   SoundFormat format;
+  // Kept: with negative flags, sound of more than 8 bits isn't loaded at all.
   if (flags < 0 && SampleTableTimeToSample(delegate, time, &timing) == noError &&
       formatAt(timing.sample, format) == noError && format.sampleSize > 8)
     return noError;

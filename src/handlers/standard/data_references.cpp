@@ -246,6 +246,7 @@ std::int32_t StandardHandler::getDataHandlerDescription(std::int16_t index,
     return error;
   tell(subtype, found.subtype);
   tell(manufacturer, found.manufacturer);
+  // Kept: the name is that of the handler described last, whatever the index.
   const auto kept = bytesOf(dataHandlerName_);
   if (name) storeCounted(name, kept.empty() ? "" : charactersOf(kept).substr(1, kept[0]));
   return noError;

@@ -10,7 +10,7 @@ namespace {
 FourCharacterCode codeOfExtension(std::string_view name) {
   constexpr std::size_t codeLength = 4;
   const std::size_t dot = name.rfind('.');
-  if (name.size() < codeLength || dot == name.npos) return 0;
+  if (name.size() < codeLength || dot == name.npos) return 0;  // kept: so "a.c" has none
   std::string_view extension = name.substr(dot + 1);
   extension = extension.substr(0, extension.rfind(';'));  // the version on a compact disc
   if (extension.size() > codeLength) return 0;

@@ -126,7 +126,7 @@ ErrorCode copyItemData(UserData list, void* to, std::int32_t size, FourCharacter
   if (!item) return userDataNotFoundError;
   if (!to) return noError;
   const Bytes data = item->payload;
-  if (size == 0 || size != std::ssize(data)) return parameterError;
+  if (size == 0 || size != std::ssize(data)) return parameterError;  // kept: also for empty items
   std::memcpy(to, data.data(), data.size());
   return noError;
 }
@@ -150,7 +150,7 @@ ErrorCode setItem(UserData list, const void* data, std::int32_t size, FourCharac
   if (size < 0 || (size > 0 && !data)) return parameterError;
   if (index == 0) index = 1;
   const Bytes bytes(static_cast<const std::uint8_t*>(data), size);
-  if (const auto item = findItem(list, type, index))
+  if (const auto item = findItem(list, type, index))  // kept: it counts as no change of the owner
     return changeData(list, *item, item->payloadOffset(), item->payload.size(), bytes);
   return list && index == 1 ? appendItem(list, type, bytes) : userDataNotFoundError;
 }

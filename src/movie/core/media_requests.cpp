@@ -232,6 +232,7 @@ constexpr Implementation operations[] = {
     reporting<MediaSetDataRefIndex, setDataRefIndex>(),
     reporting<MediaGetDataRefCount>(Asks<MediaHandlerCountDataRefs>{}),
     reporting<MediaGetDataRef>(Asks<MediaHandlerGetDataRef>{}),
+    // Kept: new data references and attributes don't count as changes.
     reporting<MediaAddDataRef>(Asks<MediaHandlerAddDataRef>{}),
     reporting<MediaSetDataRef, setDataRef>(),
     reporting<MediaSetDataRefAttributes>(Asks<MediaHandlerSetDataRefFlags>{}),

@@ -289,6 +289,7 @@ ErrorCode importFileInPlace(const FileSpec& file, std::uint32_t newMovieFlags, M
 ErrorCode importDataInPlace(Handle reference, FourCharacterCode type, FourCharacterCode extension,
                             std::uint32_t newMovieFlags, Movie* out) {
   const FourCharacterCode subtype = extension ? extension : textFileType;
+  // Kept: importers that read files in place are asked, though they get a data reference.
   ComponentReference component = firstComponent(
       importers(subtype, inPlaceFromFiles | importerByExtension, importerNotForOpening));
   if (!component)

@@ -38,7 +38,7 @@ ErrorCode setSelection(MovieRecord& movie, TimeValue time, TimeValue duration) {
   if (duration < 0) return invalidDurationError;
   header.selectionTime = time;
   header.selectionDuration = std::min(duration, header.duration - time);
-  return noError;
+  return noError;  // kept: it counts as no change
 }
 
 void setPreviewTime(MovieRecord& movie, TimeValue time, TimeValue duration) {

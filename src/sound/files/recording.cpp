@@ -96,6 +96,7 @@ ErrorCode FinishRecordingToFile(InstanceReference device, FileReference file,
   if (const ErrorCode error = endFileHere(file)) return error;
   if (const ErrorCode error = SetFilePosition(file, fromStart, 0)) return error;
   if (const ErrorCode error = getRecordingFormat(device, format)) return error;
+  // Kept: the file's header stays as it was begun, and the device's is only asked for.
   if (SoundHeader header = {}; !hasFixedHeader(format.compression))
     return GetSoundInputInfo(device, inputCompressedHeaderInfo, &header);
   if (const ErrorCode error = writeHeader(file, format, dataBytes)) return error;

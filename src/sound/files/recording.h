@@ -18,6 +18,8 @@ ErrorCode SetupSoundHeaderFromDevice(Handle sound, InstanceReference device);
 std::uint32_t FinishRecordedSoundHeader(InstanceReference device, Handle sound,
                                         std::uint32_t dataBytes);
 
+// Kept, though only a test calls these two.
+
 /// Leaves the file with an AIFF header and nothing else, and its position behind that.
 ErrorCode BeginRecordingToFile(InstanceReference device, FileReference);
 /// The file's position is behind the last sample.

@@ -59,7 +59,7 @@ ErrorCode getSoundOutputDevice(ComponentReference* out) {
 
 ErrorCode setSoundOutputDevice(ComponentReference device) {
   if (!soundGlobals()) return noSoundHardwareError;
-  soundGlobals()->preferredDevice = device;
+  soundGlobals()->preferredDevice = device;  // kept: also one that is refused below
   soundGlobals()->pendingHardwareVolume.reset();
   OutputDevicePreference stored = {SoundManagerVersion()};
   if (const auto error =
