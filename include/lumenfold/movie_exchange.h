@@ -1,5 +1,5 @@
 // Flattening a movie into a file that stands alone, and exchanging movies with other formats. The
-// library has no import, export or compression components of its own: their requests are here for
+// library registers no import, export or compression components: their requests are here for
 // those who bring one. Where an operation takes a component, an open instance serves too, and 0
 // leaves the choice to the library. One long call delays those of all other threads, unless its
 // progress procedure lets them in with SuspendLibraryLock: the guide tells how.

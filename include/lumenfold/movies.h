@@ -35,7 +35,7 @@ inline constexpr Operation<2, 35, ErrorCode(Movie)> MovieDispose;
 /// Takes any address.
 inline constexpr Operation<2, 59, bool(Movie)> MovieIsValid;
 
-/// Changes that must be saved are counted.
+/// Changes count, except a selection, data references set or added, and user data items replaced.
 inline constexpr Operation<2, 217, bool(Movie)> MovieHasChanged;
 inline constexpr Operation<2, 337, std::uint32_t(Movie)> MovieGetChangeCount;
 inline constexpr Operation<2, 275, ErrorCode(Movie)> MovieClearChanged;
