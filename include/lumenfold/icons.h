@@ -78,6 +78,8 @@ inline constexpr Operation<0x12, 9, ErrorCode(Handle* out, IconFamily**, FourCha
 inline constexpr Operation<0x12, 10,
                            ErrorCode(IconFamily**, std::uint32_t selector, IconAction, Word data)>
     ForEachIconFamilyMember;
+/// Takes the selected members from resources, in their order up to the first that is missing: those
+/// behind it stay out.
 inline constexpr Operation<0x12, 11,
                            ErrorCode(IconFamily*** out, std::int16_t id, std::uint32_t selector)>
     GetIconFamily;

@@ -12,7 +12,7 @@ inline constexpr Operation<0x0e, 5, std::uint32_t()> GetTickCount60;
 /// Waits so many ticks; answers the tick count at the end and stores it too, unless `end` is null.
 inline constexpr Operation<0x18, 17, std::uint32_t(std::int32_t ticks, std::uint32_t* end)>
     DelayTicks;
-/// Microseconds of the system clock; the low word is also answered.
+/// The system clock in microseconds, by whole milliseconds; the low word is also answered.
 inline constexpr Operation<0x18, 36, std::uint32_t(Wide64* out)> GetMicrosecondCount64;
 
 /// A moment in local time.

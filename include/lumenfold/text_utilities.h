@@ -71,7 +71,7 @@ inline constexpr Operation<0x28, 16, void(void* text, std::int16_t length)> Lowe
 
 // Widths in pixels, in the current port's font
 
-/// Where TruncateTextToWidth puts the three dots.
+/// Where TruncateTextToWidth puts the three dots. In the middle they take their room twice.
 inline constexpr std::int16_t truncateAtEnd = 0;
 inline constexpr std::int16_t truncateInMiddle = 16384;
 
