@@ -70,7 +70,7 @@ inline constexpr Operation<0x16, 4, void(MenuHandle, ConstCountedText definition
 inline constexpr Operation<0x16, 8,
                            void(MenuHandle, ConstCountedText definition, std::int16_t after)>
     MenuInsertItems;
-/// Only for 'FONT': the names of the fonts.
+/// Only for 'FONT': the names of the fonts, behind the first item.
 inline constexpr Operation<0x16, 7, void(MenuHandle, FourCharacterCode type)> MenuAddResourceNames;
 inline constexpr Operation<0x16, 48, void(MenuHandle, std::int16_t item)> MenuDeleteItem;
 inline constexpr Operation<0x16, 41, std::int16_t(MenuHandle)> MenuCountItems;

@@ -204,6 +204,7 @@ inline constexpr ComponentRequest<7, bool(const ToolboxEvent*)> MovieControllerH
 inline constexpr ComponentRequest<24, std::int32_t(DrawingPort*)> MovieControllerDraw;
 inline constexpr ComponentRequest<25, std::int32_t(DrawingPort*, bool)> MovieControllerActivate;
 inline constexpr ComponentRequest<26, std::int32_t()> MovieControllerIdle;
+/// Takes the message of a key event. 0xCA plays and stops too, though natively it is the letter Ê.
 inline constexpr ComponentRequest<27, bool(std::uint8_t character, std::uint32_t modifiers)>
     MovieControllerKey;
 inline constexpr ComponentRequest<28, bool(DrawingPort*, PointVH, std::uint32_t when,

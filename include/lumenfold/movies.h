@@ -153,7 +153,8 @@ inline constexpr Operation<2, 52, void(Movie, TimeValue time, TimeValue duration
 /// In preview mode the movie plays its preview's span and tracks.
 inline constexpr Operation<2, 15, bool(Movie)> MovieIsPreviewMode;
 inline constexpr Operation<2, 16, void(Movie, bool)> MovieSetPreviewMode;
-/// Returns when the preview has ended, or the procedure, which may be null, says stop.
+/// Returns when the preview has ended, or the procedure, which may be null, says stop. A movie that
+/// played goes on where it was; one that stood still stays where the preview ended.
 using PreviewStopProc = bool (*)(Word reference);
 inline constexpr Operation<2, 242, ErrorCode(Movie, PreviewStopProc, Word reference)>
     MoviePlayPreview;

@@ -166,7 +166,8 @@ inline constexpr Operation<0x27, 7, void(std::int32_t start, std::int32_t end, T
 inline constexpr Operation<0x27, 26, void(PointVH, bool extend, TextEditHandle)> TextEditClick;
 
 /// Shift makes the arrows select, control and alt together make them move by words. After typing,
-/// up and down still aim at the column where the caret was before.
+/// up and down still aim at the column where the caret was before. Every other code is typed, also
+/// those of escape, tab and the Delete key (keyWord::forwardDelete): keep back what is no text.
 enum TextEditKeyCode : std::int16_t {
   editBackspace = 8,
   editReturn = 13,
@@ -198,7 +199,8 @@ inline constexpr Operation<
 inline constexpr Operation<0x27, 28, TextEditStyleRecord**(TextEditStyleRecord**, TextEditHandle)>
     TextEditSetStyleHandle;
 inline constexpr Operation<0x27, 29, TextEditStyleRecord**(TextEditHandle)> TextEditGetStyleHandle;
-/// Answers the ascent.
+/// Answers the ascent. A plain record's colour is black here, and the port's in
+/// TextEditContinuousStyle. A styled one leaves out->faceExtra as it is.
 inline constexpr Operation<0x27, 30,
                            std::int16_t(std::int16_t offset, TextStyle* out,
                                         std::int16_t* lineHeight, std::int16_t* ascent,

@@ -38,6 +38,7 @@ inline constexpr Operation<0x28, 32,
 inline constexpr Operation<0x28, 39,
                            std::int16_t(const void* a, const void* b, std::uint32_t lengths)>
     CompareTextPackedLengths;
+/// Also 1 when both have a zero byte at the same place and are equal before it: sort by < 0.
 inline constexpr Operation<0x28, 33,
                            std::int16_t(const void* a, const void* b, std::int16_t lengthOfA,
                                         std::int16_t lengthOfB)>
