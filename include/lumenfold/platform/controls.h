@@ -16,6 +16,8 @@ inline constexpr LRESULT DLGC_WANTARROWS = 1, DLGC_WANTMESSAGE = 4, DLGC_HASSETS
 
 /// For PeekMessageA: WM_CHAR stays where it is, for what was typed before isn't dealt with yet.
 inline constexpr std::uint32_t peekPastCharacters = 0x200;
+/// No further window is told to close with the desktop, for the last one may not know of it yet.
+inline constexpr std::uint32_t peekPastClosing = 0x400;
 /// Puts a WM_KEYDOWN among the characters that wait. DispatchMessageA sends it, with shift and
 /// control as they are now.
 bool postLateKey(const MSG& message);

@@ -19,9 +19,8 @@ static bool isAsking() {
 
 std::optional<MSG> takeClosing(const MessageFilter& filter, std::uint32_t flags) {
   const auto lock = lockGdi();
-  // Behind what isn't dealt with yet, the command before may wait, too.
   const auto isAwaited = [flags](WindowObject& w) {
-    return flags & peekPastCharacters ||
+    return flags & peekPastClosing ||
            (!w.isToClose && (w.has(WS_DISABLED) || w.timesToldToClose < 2));
   };
   if (!deedsBefore || withWindow(attention().closing, isAwaited)) return std::nullopt;

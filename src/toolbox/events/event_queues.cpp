@@ -119,17 +119,18 @@ ToolboxWindow* firstWindowToUpdate() {
   return each;
 }
 
+bool namesGoneWindow(const ToolboxEvent& event) {
+  return (event.what == activateEvent || event.what == updateEvent) &&
+         !listedWindow(event.window());
+}
+
 bool findEvent(std::uint16_t mask, bool take, ToolboxEvent* out) {
+  activations.removeIf(namesGoneWindow);
   if (activations.find(mask & eventMask::activate, take, out) || mainQueue.find(mask, take, out))
     return true;
   const ToolboxWindow* stale = mask & eventMask::update ? firstWindowToUpdate() : nullptr;
   *out = eventOfNow(stale ? updateEvent : nullEvent, toWord(stale));
   return stale;
-}
-
-bool namesGoneWindow(const ToolboxEvent& event) {
-  return (event.what == activateEvent || event.what == updateEvent) &&
-         !listedWindow(event.window());
 }
 
 /// A person's deeds have their effects in his order: behind a key or click that the client deals
@@ -140,7 +141,8 @@ void pumpBehind(const ToolboxEvent& event, std::uint16_t mask) {
   const bool isNext = event.what != nullEvent && event.what != updateEvent;
   if (isNext && mainQueue.holdsPress(mask)) return;
   if (isInput && mainQueue.charactersDue && characters.dispatched < characters.typed) return;
-  pumpMessage(!isInput || !mainQueue.charactersDue);
+  const bool isForPress = isInput && mainQueue.charactersDue;
+  pumpMessage(!isForPress, !isForPress);
 }
 
 /// A message, and whoever works while the pump sleeps, may end the event's window.
@@ -155,7 +157,6 @@ ToolboxEvent taken;
 
 bool getNext(std::uint16_t mask, ToolboxEvent* out) {
   taken = {};
-  activations.removeIf(namesGoneWindow);
   bool found = findEvent(mask, true, out);
   pumpBehind(*out, mask);
   found = stillCounts(found, out);
@@ -207,7 +208,8 @@ bool availableNative(std::uint16_t mask, ToolboxEvent* out) {
   const bool found = peekNativeInput(mask, out);
   if (!platformGlue().frameCreated) return found;
   const bool waits = found || findEvent(mask, false, out);
-  pumpMessage(!mainQueue.holdsPress(eventMask::all));
+  // Commands to close wait as clicks. A key may wait for ever where nobody takes keys.
+  pumpMessage(!mainQueue.holdsPress(eventMask::all), !mainQueue.holdsPress(eventMask::mouseDown));
   return stillCounts(waits, out);
 }
 

@@ -11,8 +11,9 @@ void stopEventManager();
 
 // ---- Messages on their way to the windows (pump.cpp)
 
-/// What PumpOneMessage does, or the same past characters, which stay where they are.
-bool pumpMessage(bool withCharacters);
+/// What PumpOneMessage does, or the same past characters or further commands to close with the
+/// desktop, which stay where they are.
+bool pumpMessage(bool withCharacters, bool withClosing);
 /// Characters come as messages, while their keys may still wait as events.
 struct CharacterCount {
   std::uint64_t typed = 1, dispatched = 1;

@@ -60,16 +60,17 @@ bool isForContents(const MSG& message) {
 }
 
 /// Also characters behind keys that wait as events: for some programs this is the only pump.
-std::int32_t pumpOneMessage() { return pumpMessage(true); }
+std::int32_t pumpOneMessage() { return pumpMessage(true, true); }
 
 constexpr Implementation operations[] = {implements<PumpOneMessage, pumpOneMessage>()};
 const OperationList pumpOperations{operations};
 
 }  // namespace
 
-bool pumpMessage(bool withCharacters) {
+bool pumpMessage(bool withCharacters, bool withClosing) {
   constexpr std::uint32_t idleMilliseconds = 10;
-  const std::uint32_t flags = peekPastQuit | (withCharacters ? 0 : peekPastCharacters);
+  const std::uint32_t flags = peekPastQuit | (withCharacters ? 0 : peekPastCharacters) |
+                              (withClosing ? 0 : peekPastClosing);
   const WaitScope waits;
   MSG message;
   if (!PeekMessageA(&message, nullptr, 0, 0, PM_REMOVE | flags)) {

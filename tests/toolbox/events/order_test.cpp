@@ -259,6 +259,22 @@ TEST_F(Order, ClosingTheDesktopTwiceWhileTheProgramIsBusyAsksOnce) {
   EXPECT_EQ(heard, "*");
 }
 
+TEST_F(Order, AProgramThatPollsAndTakesNoKeysHearsOfEachRequestToClose) {
+  TestWindow closed({300, 500, 400, 600});
+  user.events();
+  SetActiveWindow(document.native());
+  closed.close();  // the client hasn't heard yet that it isn't active
+  strike(VK_DOWN);
+  constexpr std::uint16_t mask = eventMask::mouseDown | eventMask::activate;
+  for (const char* expected : {"*", "**"}) {
+    desktop::requestClose();
+    ToolboxEvent event;
+    for (int look = 0; look < 10; ++look)
+      if (EventAvailableNative(mask, &event) && EventGetNext(mask, &event)) note(event);
+    EXPECT_EQ(heard.substr(0, 2), expected);
+  }
+}
+
 TEST_F(Order, EscapeCancelsOnceAndTakesNoOtherKeyWithIt) {
   int cancels = 0;
   user.key(VK_TAB).wait(1000);
