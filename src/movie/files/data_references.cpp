@@ -183,6 +183,7 @@ static bool wasRenamedTo(const MovieRecord& movie, const std::string& path) {
   const auto& known = movie.defaultFile;
   const auto here = known ? markOfFile(path) : std::nullopt;
   if (!here || !known->isOf(*here)) return false;
+  if (here->length == 0 && here->identity != known->identity) return false;  // all empty ones agree
   const auto there = markOfFile(defaultPath(movie));
   if (!there || !known->isOf(*there)) return true;
   // A copy of it may lie there by now.

@@ -735,27 +735,36 @@ TEST_F(MovieFiles, AFilmThatIsSavedElsewhereKeepsItsFilesAndNoNamesakes) {
   makeDependentMovie(false);
   const OwnedMovie film = openMovie(folder.spec("top.mov"));
   std::filesystem::create_directory(folder.host("new"));
-  const auto colorAfterSaving = [&](const char* name) {
+  const auto colorAfterSaving = [&](Movie saved, const char* name) {
     FileReference file = 0;
     std::int16_t id = movieInDataFork;
     const FileSpec spec = folder.spec(name);
     EXPECT_EQ(MovieFileCreate(&spec, 0, 0, createWithoutResourceFork, &file, nullptr), 0);
-    EXPECT_EQ(MovieFileAddResource(film, file, &id, nullptr), 0);
+    EXPECT_EQ(MovieFileAddResource(saved, file, &id, nullptr), 0);
     EXPECT_EQ(MovieFileClose(file), 0);
     std::filesystem::rename(folder.host("a.mov"), folder.host("away"));
-    const OwnedMovie saved = openMovie(spec, newMovieWithoutAsking);
-    const bool isOnItsOwn = saved != nullptr;
+    const OwnedMovie alone = openMovie(spec, newMovieWithoutAsking);
+    const bool isOnItsOwn = alone != nullptr;
     std::filesystem::rename(folder.host("away"), folder.host("a.mov"));
     const OwnedMovie again = openMovie(spec);
     EXPECT_EQ(sampleAt(MovieGetTrackByIndex(again, 1), 0), frameBytes({}, 0));
     return isOnItsOwn;
   };
   std::filesystem::copy_file(folder.host("a.mov"), folder.host("new/a.mov"));
-  EXPECT_TRUE(colorAfterSaving("new/beside a copy.mov"));
+  EXPECT_TRUE(colorAfterSaving(film, "new/beside a copy.mov"));
   FileMovie other(folder.spec("new/a.mov"));
   addVideoTrack(other, {.blue = 9});
   other.save();
-  colorAfterSaving("new/beside another film.mov");
+  colorAfterSaving(film, "new/beside another film.mov");
+  // A renamed one whose own data fork is empty, as any new file's.
+  {
+    FileMovie made(folder.spec("b.mov"), 0);
+    ASSERT_EQ(MovieInsertSegment(film, made, 0, 600, 0), 0);
+    made.save(128);
+  }
+  const OwnedMovie renamed = openMovie(folder.spec("b.mov"));
+  std::filesystem::rename(folder.host("b.mov"), folder.host("renamed.mov"));
+  colorAfterSaving(renamed, "new/renamed meanwhile.mov");
 }
 
 TEST_F(MovieFiles, ALostFileIsAskedForOnce) {
