@@ -469,6 +469,13 @@ platform::LRESULT recordMessage(platform::HWND window, std::uint32_t message,
   return platform::DefWindowProcA(window, message, wParam, lParam);
 }
 
+/// As a client makes one for itself.
+platform::HWND makeNativeWindow(std::uint32_t style) {
+  using namespace platform;
+  return CreateWindowExA(0, paperClass(), "Mine", WS_OVERLAPPEDWINDOW | WS_VISIBLE | style, 100, 50,
+                         200, 120, nullptr, nullptr, nullptr, nullptr);
+}
+
 }  // namespace
 
 TEST(ClientWindows, AreAttachedByCountAndKeepTheirMessages) {
@@ -503,9 +510,7 @@ TEST(ClientWindows, KeepControlsWholeThatATextHasReachedInto) {
   using namespace platform;
   DesktopUser user;
   for (const std::uint32_t style : {0u, +WS_CLIPCHILDREN}) {
-    const HWND native =
-        CreateWindowExA(0, paperClass(), "Mine", WS_OVERLAPPEDWINDOW | WS_VISIBLE | style, 100, 50,
-                        200, 120, nullptr, nullptr, nullptr, nullptr);
+    const HWND native = makeNativeWindow(style);
     ToolboxWindow* const window = AttachPortToNativeWindow(native, nullptr, attachAsClientWindow);
     const auto add = [&](std::int16_t top, int definition) {
       const lumenfold::Rectangle place{top, 10, static_cast<std::int16_t>(top + 18), 100};
@@ -531,9 +536,7 @@ TEST(ClientWindows, KeepLettersThatStickOutWhenTheyPaintThemselves) {
   using namespace platform;
   DesktopUser user;
   for (const std::uint32_t style : {0u, +WS_CLIPCHILDREN}) {
-    const HWND native =
-        CreateWindowExA(0, paperClass(), "Mine", WS_OVERLAPPEDWINDOW | WS_VISIBLE | style, 100, 50,
-                        200, 120, nullptr, nullptr, nullptr, nullptr);
+    const HWND native = makeNativeWindow(style);
     const WNDPROC paintAll = [](HWND painted, std::uint32_t message, WPARAM wParam, LPARAM lParam) {
       const LRESULT result = DefWindowProcA(painted, message, wParam, lParam);
       constexpr RGBTriple blue{0, 0, 0xFFFF};
@@ -571,9 +574,7 @@ TEST(ClientWindows, ShowControlsThoughTheyClipTheirChildrenOnEveryWayToTheScreen
   for (const std::int32_t flags : {0, +startWithoutDirectScreenAccess}) {
     LibraryTerminate();
     ASSERT_EQ(LibraryInitialize(flags), 0);
-    const HWND native =
-        CreateWindowExA(0, paperClass(), "Mine", WS_OVERLAPPEDWINDOW | WS_VISIBLE | WS_CLIPCHILDREN,
-                        100, 50, 200, 100, nullptr, nullptr, nullptr, nullptr);
+    const HWND native = makeNativeWindow(WS_CLIPCHILDREN);
     ToolboxWindow* const window = AttachPortToNativeWindow(native, nullptr, attachAsClientWindow);
     static constexpr lumenfold::Rectangle place{10, 10, 40, 60};
     const ControlHandle item =
