@@ -119,7 +119,7 @@ class FileDataHandler {
     *reference = nullptr;
     if (!locator_) return noError;
     if (takesUrls_) {
-      const std::string url = fileUrlOfPath(storedPath());
+      const std::string url = fileUrlOfPath(storedPath(bytesOf(locator_)));
       return NewHandleFromBytes(url.c_str(), reference, static_cast<std::int32_t>(url.size() + 1));
     }
     *reference = newHandleCopy(locator_);
@@ -152,7 +152,8 @@ class FileDataHandler {
 
   std::int32_t getFileName(CountedText name) {
     if (!name || (!file_ && !locator_)) return parameterError;
-    const std::string path = file_ ? std::string(file_->spec().path()) : storedPath();
+    const std::string path =
+        file_ ? std::string(file_->spec().path()) : storedPath(bytesOf(locator_));
     storeCounted(name, path);
     return path.empty() ? parameterError : noError;
   }
@@ -361,18 +362,13 @@ class FileDataHandler {
     return noError;
   }
 
-  std::string storedPath() const {
-    const auto record = readLocator(bytesOf(locator_));
-    return record ? windowsPathOfColonPath(record->path) : std::string();
-  }
-
   ErrorCode locate(FileSpec& spec) const { return locateFile(locator_, spec); }
 
   ErrorCode locateEvenIfMissing(FileSpec& spec) const {
     if (!locator_) return noDataReferenceError;
     const ErrorCode error = locate(spec);
     if (error != fileNotFoundError) return error;
-    spec = FileSpec(storedPath());
+    spec = FileSpec(storedPath(bytesOf(locator_)));
     return noError;
   }
 

@@ -7,6 +7,7 @@
 #include <lumenfold/movie_clients.h>
 #include <lumenfold/movie_files.h>
 
+#include "components/answers.h"
 #include "components/searching.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
@@ -14,6 +15,7 @@
 #include "movie/core/record_operations.h"
 #include "movie/files/lost_files.h"
 #include "storage/files/fork_conventions.h"
+#include "storage/files/locator_record.h"
 
 namespace lumenfold {
 namespace {
@@ -156,13 +158,18 @@ std::string defaultPath(const MovieRecord& movie) {
   return pathOf(movie.defaultDataReference, movie.defaultDataReferenceType);
 }
 
+/// None either when the movie knows no file.
+static std::optional<FileMark> presentFile(const MovieRecord& movie) {
+  return movie.defaultFile ? markOfFile(defaultPath(movie)) : std::nullopt;
+}
+
 bool hasLostItsFile(const MovieRecord& movie) {
-  const auto present = movie.defaultFile ? markOfFile(defaultPath(movie)) : std::nullopt;
+  const auto present = presentFile(movie);
   return present && !movie.defaultFile->isOf(*present);
 }
 
 bool hasItsFile(const MovieRecord& movie) {
-  const auto present = movie.defaultFile ? markOfFile(defaultPath(movie)) : std::nullopt;
+  const auto present = presentFile(movie);
   return present && movie.defaultFile->isOf(*present);
 }
 
@@ -171,7 +178,7 @@ void noteDefaultFile(MovieRecord& movie) {
 }
 
 void noteEndOfWriting(MovieRecord& movie) {
-  const auto present = movie.defaultFile ? markOfFile(defaultPath(movie)) : std::nullopt;
+  const auto present = presentFile(movie);
   if (!present) return;
   if (present->identity == movie.defaultFile->identity)
     movie.defaultFile = present;
@@ -179,24 +186,48 @@ void noteEndOfWriting(MovieRecord& movie) {
     movie.defaultFile->length = -1;
 }
 
-static bool wasRenamedTo(const MovieRecord& movie, const std::string& path) {
+static bool wasRenamedTo(const MovieRecord& movie, std::string_view path) {
   const auto& known = movie.defaultFile;
   const auto here = known ? markOfFile(path) : std::nullopt;
   if (!here || !known->isOf(*here)) return false;
   if (here->length == 0 && here->identity != known->identity) return false;  // all empty ones agree
-  const auto there = markOfFile(defaultPath(movie));
+  const auto there = presentFile(movie);
   if (!there || !known->isOf(*there)) return true;
   // A copy of it may lie there by now.
   return here->identity == known->identity && there->identity != known->identity;
 }
 
+/// What a film read is looked for from its new place first, as it lay from the old one: it may have
+/// been moved along. Where the film was written to meanwhile doesn't matter.
+static ErrorCode lookFrom(const FileSpec& now, const FileSpec& before, InstanceReference handler,
+                          std::int16_t index) {
+  OwnedHandle present, read;
+  FourCharacterCode type = 0;
+  InstanceReference data = 0;
+  MediaHandlerGetDataRef(handler, index, present.place(), &type, nullptr);
+  MediaHandlerGetDataHandler(handler, index, &data);
+  if (type != fileReferenceType || !data || DataHandlerGetDataRef(data, read.place()))
+    return noError;
+  FileSpec file(storedPath(bytesOf(read)));
+  const bool isOwn = isSameFile(file.path(), before.path());
+  if (isOwn) file = now;
+  if (UpdateFileLocator(isOwn ? &now : &before, &file, read, nullptr) ||
+      ResolveFileLocator(&now, read, &file, nullptr) || HandlesEqual(present, read))
+    return noError;
+  return errorOf(MediaHandlerSetDataRef(handler, index, read, type));
+}
+
 void followDefaultFile(MovieRecord& movie, Handle reference, FourCharacterCode type) {
-  if (!wasRenamedTo(movie, pathOf(reference, type))) return;
-  for (const Track track : movie.allTracks)
-    if (const InstanceReference handler = (*track)->handler())
-      withoutReports([&] {
-        return MediaHandlerMakeDataRefsRelative(handler, type, movie.defaultDataReference);
-      });
+  const FileSpec now(pathOf(reference, type));
+  if (!wasRenamedTo(movie, now.path())) return;
+  const FileSpec before(storedPath(bytesOf(movie.defaultDataReference)));
+  for (const Track track : movie.allTracks) {
+    const InstanceReference handler = (*track)->handler();
+    std::int16_t references = 0;
+    if (handler) MediaHandlerCountDataRefs(handler, &references);
+    for (std::int16_t index = 1; index <= references; ++index)
+      withoutReports([&] { return lookFrom(now, before, handler, index); });
+  }
   const bool holdsMovie = movie.stored && movie.stored->file == movie.defaultFile->identity;
   if (MovieSetDefaultDataRef(movie.self, reference, type)) return;
   if (holdsMovie && movie.defaultFile) {  // on another disk it has another identity

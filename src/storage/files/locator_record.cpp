@@ -131,6 +131,11 @@ std::optional<LocatorRecord> readLocator(std::span<const std::uint8_t> bytes) {
   return record;
 }
 
+std::string storedPath(std::span<const std::uint8_t> bytes) {
+  const auto record = readLocator(bytes);
+  return record ? windowsPathOfColonPath(record->path) : std::string();
+}
+
 std::vector<std::uint8_t> writeLocator(std::string_view base, std::string_view target,
                                        std::uint32_t userType, std::int32_t directory) {
   const auto parts = components(target);

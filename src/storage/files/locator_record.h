@@ -37,6 +37,9 @@ struct LocatorRecord {
 /// None when the bytes, a handle's, hold no valid record.
 std::optional<LocatorRecord> readLocator(std::span<const std::uint8_t> bytes);
 
+/// Where the target lies, or lay; empty when the bytes don't say it.
+std::string storedPath(std::span<const std::uint8_t> bytes);
+
 /// Paths are in colon form; the base is empty when there is none.
 std::vector<std::uint8_t> writeLocator(std::string_view base, std::string_view target,
                                        std::uint32_t userType, std::int32_t directory);

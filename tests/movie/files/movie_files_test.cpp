@@ -767,6 +767,48 @@ TEST_F(MovieFiles, AFilmThatIsSavedElsewhereKeepsItsFilesAndNoNamesakes) {
   colorAfterSaving(renamed, "new/renamed meanwhile.mov");
 }
 
+TEST_F(MovieFiles, ARenamedFilmKeepsItsFilesWhereverElseItIsSaved) {
+  const struct {
+    const char *data, *namesake, *from, *to, *renamed;
+  } cases[] = {{"data/a.mov", "films/a.mov", "films/top.mov", "films/new.mov", "films/new.mov"},
+               {"films/a.mov", "data/a.mov", "films", "moved", "moved/top.mov"}};
+  for (const auto& each : cases)
+    for (const std::int16_t place : {movieInDataFork, std::int16_t{128}})
+      for (const bool isRenamedFirst : {true, false}) {
+        SCOPED_TRACE(testing::Message() << each.to << ' ' << place << ' ' << isRenamedFirst);
+        const TemporaryFolder disk;
+        std::filesystem::create_directory(disk.host("data"));
+        std::filesystem::create_directory(disk.host("films"));
+        {
+          FileMovie data(disk.spec(each.data)), namesake(disk.spec(each.namesake)),
+              film(disk.spec("films/top.mov"), place == 128 ? 0 : createWithoutResourceFork);
+          addVideoTrack(data);
+          addVideoTrack(namesake, {.blue = 9});
+          ASSERT_EQ(MovieInsertSegment(data, film, 0, 600, 0), 0);
+          film.save(place);
+        }
+        const OwnedMovie film = openMovie(disk.spec("films/top.mov"));
+        const auto rename = [&] {
+          for (const std::string fork : {"", ".#Res"})
+            if (std::filesystem::exists(disk.host(each.from + fork)))
+              std::filesystem::rename(disk.host(each.from + fork), disk.host(each.to + fork));
+        };
+        if (isRenamedFirst) rename();
+        FileSpec elsewhere = disk.spec("data/elsewhere.mov");
+        EXPECT_EQ(MovieConvertToFile(film, nullptr, &elsewhere, 0, 0, 0, nullptr, 0, exportAsMovie),
+                  0);
+        if (!isRenamedFirst) rename();
+        const FileSpec renamed = disk.spec(each.renamed);
+        FileReference file = 0;
+        ASSERT_EQ(MovieFileOpen(&renamed, &file, FilePermission::readWrite), 0);
+        EXPECT_EQ(MovieFileUpdateResource(film, file, place, nullptr), 0);
+        EXPECT_EQ(MovieFileClose(file), 0);
+        const OwnedMovie again = openMovie(renamed);
+        for (const Movie movie : {Movie(film), Movie(again)})
+          EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, 1), 0), frameBytes({}, 0));
+      }
+}
+
 TEST_F(MovieFiles, ALostFileIsAskedForOnce) {
   static int questions;
   static ErrorCode answer;
