@@ -592,6 +592,37 @@ TEST(Recording, AnImageThatItsCodecCantMeasureIsItsWholeBufferOrRefused) {
   DestroyHandle(asHandle(description));
 }
 
+TEST(Recording, AnImageThatIsLoadedInPiecesIsWholeAlsoWhenItWasMeasuredBefore) {
+  struct Source {
+    std::vector<std::uint8_t> data = jpegOf(photograph(80, 60)), buffer = data;
+    std::ptrdiff_t position = 0;  // of the buffer
+
+    static ErrorCode load(const std::uint8_t** from, std::int32_t count, Word word) {
+      Source& source = *fromWord<Source*>(word);
+      source.position = from ? source.position + (*from - source.buffer.data()) : count;
+      source.position = std::min(source.position, std::ssize(source.data));
+      source.buffer.assign(source.data.begin() + source.position, source.data.end());
+      source.buffer.resize(512);
+      if (from) *from = source.buffer.data();
+      return noError;
+    }
+  } source;
+  ASSERT_GT(source.data.size(), 1024u);
+  const DataLoadingProcRecord loading{Source::load, toWord(&source)};
+  ImageDescription** const description = describeJpeg(80, 60, 0);
+  const ImageWorld world(32, 80, 60);
+  const auto opcodes = imageOpcodesOf([&] {
+    EXPECT_EQ(DrawImageWithMatrixAndMatte(source.buffer.data(), description, world.handle(),
+                                          nullptr, nullptr, sourceCopy, nullptr, nullptr, nullptr,
+                                          0, 0, 512, &loading, nullptr),
+              noError);
+  });
+  ASSERT_FALSE(opcodes.empty());
+  EXPECT_NE(opcodes[0].data.find(std::string(source.data.begin(), source.data.end())),
+            std::string::npos);
+  DestroyHandle(asHandle(description));
+}
+
 TEST(Recording, AMatteStandsBeforeTheImageAsRunLengths) {
   registerRunLengthCodec();
   const Still still(TestImage(5, 3, 0x010101), rawCodecType);

@@ -44,7 +44,7 @@ struct StoredImage {
   std::int64_t size() const { return std::ssize(description) + dataSize; }
 };
 
-ErrorCode findDataSize(ImageDescription** description, const std::uint8_t* data,
+ErrorCode findDataSize(ImageDescription** description, const std::uint8_t*& data,
                        std::int32_t bufferSize, const DataLoadingProcRecord& loading,
                        std::int32_t& size) {
   if (!isImageDescription(description) || !data) return parameterError;
@@ -55,6 +55,10 @@ ErrorCode findDataSize(ImageDescription** description, const std::uint8_t* data,
     if (const ErrorCode error = MeasureCompressedImageSize(
             description, data, bufferSize, loading.procedure ? &loading : nullptr, &size))
       return error;
+    const bool hasReadOn = loading.procedure && bufferSize > 0 && size > bufferSize;
+    if (hasReadOn && (loading.procedure(nullptr, 0, loading.refcon) ||
+                      loading.procedure(&data, bufferSize, loading.refcon)))
+      return codecLoadingError;
   }
   return size < 0 ? parameterError : noError;
 }
@@ -63,7 +67,8 @@ ErrorCode prepareImage(ImageDescription** description, const std::uint8_t* data,
                        std::int32_t bufferSize, const DataLoadingProcRecord& loading,
                        StoredImage& out) {
   out = {.data = data, .bufferSize = bufferSize, .loading = loading};
-  if (const ErrorCode error = findDataSize(description, data, bufferSize, loading, out.dataSize))
+  if (const ErrorCode error =
+          findDataSize(description, out.data, bufferSize, loading, out.dataSize))
     return error;
   const auto bytes = bytesOf(asHandle(description)).first(lengthOf(description));
   out.description.assign(bytes.begin(), bytes.end());
