@@ -26,30 +26,28 @@ bool areTwoFiles(const DataReferenceEntry& entry, const std::optional<LocatorRec
   return known && !equalsIgnoringCase(known->path, file->path);
 }
 
-/// The file that is read now. What was found beside the movie file may stand for it if that is a
-/// copy, and no mere namesake.
-FileSpec fileBehind(const DataReferenceEntry& entry, const FileSpec& found) {
-  OwnedHandle locator;
-  FileSpec read;
-  if (DataHandlerGetDataRef(entry.handler, locator.place()) || locateFile(locator, read) ||
-      read.path() == found.path())
-    return found;
-  const auto known = markOfFile(read.path()), other = markOfFile(found.path());
-  return known && other && !known->isOf(*other) ? read : found;
-}
-
-/// A file that can't be found keeps the locator that it has.
+/// A file that can't be found keeps the locator that it has, unless it was read already. What lies
+/// beside the movie file may stand for what is read, but no mere namesake.
 void makeLocatorRelative(DataReferenceEntry& entry, const FileSpec& movieFile) {
   Handle locator = nullptr;
+  OwnedHandle known;
   FileSpec target;
   std::uint8_t changed = 0;
   if (entry.flags & dataInMovieFile) {
     if (NewFileLocatorFromSpec(&movieFile, &locator) == noError)
       entry.reference = OwnedHandle(locator);
-  } else if (ResolveFileLocator(&movieFile, entry.reference, &target, &changed) == noError) {
-    target = fileBehind(entry, target);
-    UpdateFileLocator(&movieFile, &target, entry.reference, &changed);
+    return;
   }
+  const bool isFound =
+      ResolveFileLocator(&movieFile, entry.reference, &target, &changed) == noError;
+  DataHandlerGetDataRef(entry.handler, known.place());
+  const FileSpec read(storedPath(bytesOf(known)));
+  const bool isKnown = !read.path().empty();
+  if (isKnown && (isFound ? !mayStandFor(target.path(), read.path()) : entry.given))
+    target = read;
+  else if (!isFound)
+    return;
+  UpdateFileLocator(&movieFile, &target, entry.reference, &changed);
 }
 
 }  // namespace

@@ -208,12 +208,15 @@ static ErrorCode lookFrom(const FileSpec& now, const FileSpec& before, InstanceR
   MediaHandlerGetDataHandler(handler, index, &data);
   if (type != fileReferenceType || !data || DataHandlerGetDataRef(data, read.place()))
     return noError;
-  FileSpec file(storedPath(bytesOf(read)));
-  const bool isOwn = isSameFile(file.path(), before.path());
-  if (isOwn) file = now;
-  if (UpdateFileLocator(isOwn ? &now : &before, &file, read, nullptr) ||
-      ResolveFileLocator(&now, read, &file, nullptr) || HandlesEqual(present, read))
-    return noError;
+  const FileSpec known(storedPath(bytesOf(read)));
+  FileSpec file = now;
+  if (!isSameFile(known.path(), before.path())) {
+    if (UpdateFileLocator(&before, &known, read, nullptr) ||
+        ResolveFileLocator(&now, read, &file, nullptr))
+      return noError;
+    if (!mayStandFor(file.path(), known.path())) file = known;
+  }
+  if (UpdateFileLocator(&now, &file, read, nullptr) || HandlesEqual(present, read)) return noError;
   return errorOf(MediaHandlerSetDataRef(handler, index, read, type));
 }
 

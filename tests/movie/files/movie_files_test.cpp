@@ -735,14 +735,15 @@ TEST_F(MovieFiles, AFilmThatIsSavedElsewhereKeepsItsFilesAndNoNamesakes) {
   makeDependentMovie(false);
   const OwnedMovie film = openMovie(folder.spec("top.mov"));
   std::filesystem::create_directory(folder.host("new"));
-  const auto colorAfterSaving = [&](Movie saved, const char* name) {
+  const auto colorAfterSaving = [&](Movie saved, const char* name, bool isAwayMeanwhile = false) {
+    if (isAwayMeanwhile) std::filesystem::rename(folder.host("a.mov"), folder.host("away"));
     FileReference file = 0;
     std::int16_t id = movieInDataFork;
     const FileSpec spec = folder.spec(name);
     EXPECT_EQ(MovieFileCreate(&spec, 0, 0, createWithoutResourceFork, &file, nullptr), 0);
     EXPECT_EQ(MovieFileAddResource(saved, file, &id, nullptr), 0);
     EXPECT_EQ(MovieFileClose(file), 0);
-    std::filesystem::rename(folder.host("a.mov"), folder.host("away"));
+    if (!isAwayMeanwhile) std::filesystem::rename(folder.host("a.mov"), folder.host("away"));
     const OwnedMovie alone = openMovie(spec, newMovieWithoutAsking);
     const bool isOnItsOwn = alone != nullptr;
     std::filesystem::rename(folder.host("away"), folder.host("a.mov"));
@@ -756,6 +757,9 @@ TEST_F(MovieFiles, AFilmThatIsSavedElsewhereKeepsItsFilesAndNoNamesakes) {
   addVideoTrack(other, {.blue = 9});
   other.save();
   colorAfterSaving(film, "new/beside another film.mov");
+  const OwnedMovie shown = openMovie(folder.spec("top.mov"));
+  EXPECT_EQ(sampleAt(MovieGetTrackByIndex(shown, 1), 0), frameBytes({}, 0));
+  colorAfterSaving(shown, "new/while it is away.mov", true);
   // A renamed one whose own data fork is empty, as any new file's.
   {
     FileMovie made(folder.spec("b.mov"), 0);
@@ -771,6 +775,7 @@ TEST_F(MovieFiles, ARenamedFilmKeepsItsFilesWhereverElseItIsSaved) {
   const struct {
     const char *data, *namesake, *from, *to, *renamed;
   } cases[] = {{"data/a.mov", "films/a.mov", "films/top.mov", "films/new.mov", "films/new.mov"},
+               {"films/a.mov", "data/a.mov", "films/top.mov", "data/top.mov", "data/top.mov"},
                {"films/a.mov", "data/a.mov", "films", "moved", "moved/top.mov"}};
   for (const auto& each : cases)
     for (const std::int16_t place : {movieInDataFork, std::int16_t{128}})
