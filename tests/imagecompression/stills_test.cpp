@@ -594,32 +594,47 @@ TEST(Recording, AnImageThatItsCodecCantMeasureIsItsWholeBufferOrRefused) {
 
 TEST(Recording, AnImageThatIsLoadedInPiecesIsWholeAlsoWhenItWasMeasuredBefore) {
   struct Source {
-    std::vector<std::uint8_t> data = jpegOf(photograph(80, 60)), buffer = data;
+    std::vector<std::uint8_t> data, buffer;
+    bool canGoBack;
     std::ptrdiff_t position = 0;  // of the buffer
 
     static ErrorCode load(const std::uint8_t** from, std::int32_t count, Word word) {
       Source& source = *fromWord<Source*>(word);
+      if (!from && !source.canGoBack) return parameterError;
       source.position = from ? source.position + (*from - source.buffer.data()) : count;
       source.position = std::min(source.position, std::ssize(source.data));
-      source.buffer.assign(source.data.begin() + source.position, source.data.end());
-      source.buffer.resize(512);
+      const std::span rest = std::span(source.data).subspan(source.position);
+      std::copy_n(rest.begin(), std::min(rest.size(), source.buffer.size()), source.buffer.begin());
       if (from) *from = source.buffer.data();
       return noError;
     }
-  } source;
-  ASSERT_GT(source.data.size(), 1024u);
-  const DataLoadingProcRecord loading{Source::load, toWord(&source)};
-  ImageDescription** const description = describeJpeg(80, 60, 0);
+  };
+  const TestImage image = noiseImage(80, 60);
+  const Still raw(image, rawCodecType);
+  const std::vector<std::uint8_t> jpeg = jpegOf(image);
+  ASSERT_GT(jpeg.size(), 4096u);  // which its codec loads at once
   const ImageWorld world(32, 80, 60);
-  const auto opcodes = imageOpcodesOf([&] {
-    EXPECT_EQ(DrawImageWithMatrixAndMatte(source.buffer.data(), description, world.handle(),
-                                          nullptr, nullptr, sourceCopy, nullptr, nullptr, nullptr,
-                                          0, 0, 512, &loading, nullptr),
-              noError);
-  });
-  ASSERT_FALSE(opcodes.empty());
-  EXPECT_NE(opcodes[0].data.find(std::string(source.data.begin(), source.data.end())),
-            std::string::npos);
+  const auto expectWhole = [&](ImageDescription** description, Source source) {
+    const auto size = static_cast<std::int32_t>(source.buffer.size());
+    SCOPED_TRACE(size);
+    (*description)->dataSize = 0;
+    const std::uint8_t* data = source.buffer.data();
+    Source::load(&data, size, toWord(&source));
+    const DataLoadingProcRecord loading{Source::load, toWord(&source)};
+    const auto opcodes = imageOpcodesOf([&] {
+      EXPECT_EQ(DrawImageWithMatrixAndMatte(data, description, world.handle(), nullptr, nullptr,
+                                            sourceCopy, nullptr, nullptr, nullptr, 0, 0, size,
+                                            &loading, nullptr),
+                noError);
+    });
+    ASSERT_FALSE(opcodes.empty());
+    EXPECT_NE(opcodes[0].data.find(std::string(source.data.begin(), source.data.end())),
+              std::string::npos);
+  };
+  ImageDescription** const description = describeJpeg(80, 60, 0);
+  for (const std::size_t size : {std::size_t{512}, jpeg.size() + 1})
+    expectWhole(description, {jpeg, std::vector<std::uint8_t>(size), true});
+  expectWhole(raw.description, {raw.data, std::vector<std::uint8_t>(512), false});
   DestroyHandle(asHandle(description));
 }
 
