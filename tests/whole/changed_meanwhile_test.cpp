@@ -371,6 +371,43 @@ TEST_F(ChangedMeanwhile, OpenWhileSamplesWaitHere) {
   });
 }
 
+TEST(OtherProgram, DISABLED_IsKeptOut) {
+  const MovieClientScope client;
+  beginOther();
+  const platform::StoppedClock clock;
+  EXPECT_EQ(open(filmInDataFork)->save('b'), fileBusyError);
+}
+
+struct OtherSaves {
+  const TemporaryFolder& folder;
+  const ErrorCode answer;
+
+  static ErrorCode onProgress(Movie, std::int16_t message, std::int16_t, FixedPoint, Word self) {
+    const auto& [folder, answer] = *fromWord<OtherSaves*>(self);
+    if (message == progressOpen) OtherProgram("IsKeptOut", folder).finish();
+    return answer;
+  }
+};
+
+/// Or the copy would swallow what the other one has saved, or cut it off when it is given up.
+TEST_F(ChangedMeanwhile, AreBusyWhileTheyAreFlattenedInTheirPlace) {
+  for (const bool isGivenUp : {false, true}) {
+    begin(0);
+    const FileSpec spec(names[filmInDataFork]);
+    const OwnedMovie movie = openMovie(spec);
+    OtherSaves other{*folder, isGivenUp ? cancelledError : noError};
+    const platform::StoppedClock clock;
+    MovieSetProgressProc(movie, OtherSaves::onProgress, toWord(&other));
+    MovieProgressBegin(movie, progressExport, 1'000'000);  // the flattening is part of a long one
+    platform::putClockForward(2000);
+    const OwnedMovie flat(MovieFlattenToNew(movie, flattenWithMovieAtom, &spec, 0, 0, 0));
+    EXPECT_EQ(TakeMovieError(), isGivenUp ? progressStoppedError : noError);
+    MovieProgressEnd(movie);
+    EXPECT_TRUE(open(filmInDataFork)->has(0));
+    EXPECT_EQ(open(filmInDataFork)->save('b'), noError);
+  }
+}
+
 TEST(OtherProgram, DISABLED_IsKilled) {
   const MovieClientScope client;
   platform::failFileCall(beginOther(), platform::killsProgram);

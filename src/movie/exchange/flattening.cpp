@@ -35,6 +35,7 @@
 #include "movie/files/preloading.h"
 #include "movie/files/stored_movies.h"
 #include "movie/files/top_level_atoms.h"
+#include "storage/files/fork_lock.h"
 #include "storage/resources/resource_files.h"
 
 namespace lumenfold {
@@ -223,8 +224,8 @@ ErrorCode measure(MovieRecord& source, std::uint32_t flags, std::int32_t* room) 
 
 // ---- The file ----------------------------------------------------------------------------------
 
-/// Written by its data handler. Another program that writes into the same file just then is only
-/// kept out while samples are appended.
+/// Written by its data handler. Other programs are kept from it all the time: what they wrote
+/// behind the start would be swallowed, or cut off.
 class FlatFile {
  public:
   ErrorCode begin(const FlattenDestination& to, FourCharacterCode creator, bool deleteFirst,
@@ -236,8 +237,8 @@ class FlatFile {
                                  &handler_);
         },
         [&] { return DataHandlerCreateFile(handler_, creator, deleteFirst); },
-        [&] { return DataHandlerOpenForWrite(handler_); }, [&] { return findStart(); },
-        [&] { return writeHeader(*start_, room_, mediaDataAtom); },
+        [&] { return keepOthersOut(to); }, [&] { return DataHandlerOpenForWrite(handler_); },
+        [&] { return findStart(); }, [&] { return writeHeader(*start_, room_, mediaDataAtom); },
         [&] { return DataHandlerSetFileSize(handler_, dataStart()); },
         [&] { return writeHeader(dataStart(), 0, mediaDataAtom); },
         [&] { return DataHandlerCloseForWrite(handler_); });
@@ -251,7 +252,9 @@ class FlatFile {
                   [&] { return writeHeader(dataStart(), end - dataStart(), mediaDataAtom); },
                   [&] { return movieAtom ? place(bytesOf(movieAtom), end) : noError; },
                   [&] { return DataHandlerCloseForWrite(handler_); },
-                  [&] { return movieAtom ? retireEarlierMovies() : noError; });
+                  [&] { return fork_ ? MovieFileFlush(fork_) : noError; },
+                  [&] { return movieAtom ? retireEarlierMovies() : noError; },
+                  [&] { return lock_.reset(), fork_.close(); });
   }
 
   /// Whether the source's movie atom may take the place of the one that the file has.
@@ -273,12 +276,22 @@ class FlatFile {
 
   void cutBack() {
     if (!start_) return;
+    forgetWaiting(fork_);  // a full disk wouldn't take it
     DataHandlerOpenForWrite(handler_);
     DataHandlerSetFileSize(handler_, *start_);
     DataHandlerCloseForWrite(handler_);
   }
 
  private:
+  ErrorCode keepOthersOut(const FlattenDestination& to) {
+    FileSpec file;
+    if (to.type != fileReferenceType ||
+        ResolveFileReference(to.reference, nullptr, 0, &file, nullptr) != noError)
+      return noError;
+    return inTurn([&] { return openMovieDataFork(file, FilePermission::write, fork_.place()); },
+                  [&] { return lock_.emplace(fork_).error(); });
+  }
+
   std::int32_t dataStart() const { return endOfSpan(*start_, room_); }
 
   ErrorCode write(std::int32_t offset, std::span<const std::uint8_t> bytes) {
@@ -324,6 +337,8 @@ class FlatFile {
                 : writeHeader(*start_, room_, freeAtom);
   }
 
+  OwnedMovieFile fork_;  // none for data that is no file
+  std::optional<ForkLock> lock_;
   OwnedInstance handler_;
   std::optional<std::int32_t> start_;  // where a failure cuts the file, once it is known
   std::int32_t room_ = 0;

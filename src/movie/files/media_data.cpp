@@ -238,6 +238,11 @@ ErrorCode writeOutWaiting(MovieFileEntry& entry) {
   return noError;
 }
 
+void forgetWaiting(FileReference file) {
+  const std::lock_guard lock(openMovieFiles.mutex);
+  if (MovieFileEntry* appender = appenderOf(file)) appender->waiting.clear();
+}
+
 ErrorCode sourceOfFork(FileReference fork, ByteSource* out) {
   out->read = [fork](std::int32_t offset, std::span<std::uint8_t> to) {
     auto count = static_cast<std::int32_t>(to.size());

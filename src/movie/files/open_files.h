@@ -61,6 +61,9 @@ extern OpenMovieFiles openMovieFiles;
 /// Under the mutex.
 ErrorCode writeOutWaiting(MovieFileEntry& entry);
 
+/// Drops the bytes that wait for a data fork, because it is to be cut in front of them.
+void forgetWaiting(FileReference file);
+
 /// When a client goes: its samples are written, and its forks stay open.
 void forgetMovieFiles(const MovieClient& client);
 
