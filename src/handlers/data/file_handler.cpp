@@ -12,6 +12,7 @@
 #include "handlers/data/file_urls.h"
 #include "handlers/data/read_files.h"
 #include "storage/byte_order.h"
+#include "storage/files/forks.h"
 #include "storage/files/locator_record.h"
 
 namespace lumenfold {
@@ -123,7 +124,10 @@ class FileDataHandler {
       return NewHandleFromBytes(url.c_str(), reference, static_cast<std::int32_t>(url.size() + 1));
     }
     *reference = newHandleCopy(locator_);
-    return *reference ? noError : memoryFullError;
+    if (!*reference) return memoryFullError;
+    const std::string renamed = file_ ? newPathOfFork(file_->reference()) : "";
+    const FileSpec file(renamed);
+    return renamed.empty() ? noError : UpdateFileLocator(nullptr, &file, *reference, nullptr);
   }
 
   std::int32_t compareDataRef(Handle reference, std::uint8_t* equal) {

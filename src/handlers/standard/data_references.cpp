@@ -26,28 +26,34 @@ bool areTwoFiles(const DataReferenceEntry& entry, const std::optional<LocatorRec
   return known && !equalsIgnoringCase(known->path, file->path);
 }
 
-/// A file that can't be found keeps the locator that it has, unless it was read already. What lies
-/// beside the movie file may stand for what is read, but no mere namesake.
+/// The file that is read now. What was found beside the movie file may stand for it if that is a
+/// copy, and no mere namesake.
+FileSpec fileBehind(const DataReferenceEntry& entry, const FileSpec& found) {
+  OwnedHandle locator;
+  FileSpec read;
+  if (DataHandlerGetDataRef(entry.handler, locator.place()) || locateFile(locator, read) ||
+      read.path() == found.path())
+    return found;
+  const auto known = markOfFile(read.path()), other = markOfFile(found.path());
+  return known && other && !known->isOf(*other) ? read : found;
+}
+
+/// A file that can't be found keeps the locator that it has, unless it was read: then it has only
+/// another name by now, or comes back to its place.
 void makeLocatorRelative(DataReferenceEntry& entry, const FileSpec& movieFile) {
-  Handle locator = nullptr;
-  OwnedHandle known;
+  OwnedHandle locator;
   FileSpec target;
   std::uint8_t changed = 0;
   if (entry.flags & dataInMovieFile) {
-    if (NewFileLocatorFromSpec(&movieFile, &locator) == noError)
-      entry.reference = OwnedHandle(locator);
+    if (NewFileLocatorFromSpec(&movieFile, locator.place()) == noError)
+      entry.reference = std::move(locator);
     return;
   }
-  const bool isFound =
-      ResolveFileLocator(&movieFile, entry.reference, &target, &changed) == noError;
-  DataHandlerGetDataRef(entry.handler, known.place());
-  const FileSpec read(storedPath(bytesOf(known)));
-  const bool isKnown = !read.path().empty();
-  if (isKnown && (isFound ? !mayStandFor(target.path(), read.path()) : entry.given))
-    target = read;
-  else if (!isFound)
-    return;
-  UpdateFileLocator(&movieFile, &target, entry.reference, &changed);
+  if (ResolveFileLocator(&movieFile, entry.reference, &target, &changed) == noError)
+    target = fileBehind(entry, target);
+  else if (entry.given && DataHandlerGetDataRef(entry.handler, locator.place()) == noError)
+    target = FileSpec(storedPath(bytesOf(locator)));
+  if (!target.path().empty()) UpdateFileLocator(&movieFile, &target, entry.reference, &changed);
 }
 
 }  // namespace

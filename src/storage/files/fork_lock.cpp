@@ -5,7 +5,6 @@
 #include <string>
 #include <utility>
 
-#include "frame/text.h"
 #include "storage/files/open_forks.h"
 
 namespace lumenfold {
@@ -56,39 +55,18 @@ ForkLock::~ForkLock() {
     platform::unlockFile(std::exchange(fork.lockedThrough, platform::FileHandle::none));
 }
 
-static FileMark markOf(platform::FileHandle file, const platform::FileIdentity& identity) {
-  std::string beginning(0x10000, 0);
-  const std::int64_t length = platform::GetFileSize(file);
-  const std::int64_t read = platform::ReadFile(file, 0, beginning.data(), beginning.size());
-  if (length < 0 || read < 0) return {identity, -1, 0};
-  beginning.resize(static_cast<std::size_t>(read));
-  return {identity, length, std::hash<std::string>()(beginning)};
-}
-
 std::optional<FileMark> markOfFile(std::string_view path) {
   const auto identity = platform::identityOf(path);
   if (!identity) return std::nullopt;
+  std::string beginning(0x10000, 0);
   const platform::FileHandle file =
       platform::CreateFileA(path, platform::FileAccess::read, platform::FileCreation::existing);
-  const FileMark mark = markOf(file, *identity);
+  const std::int64_t length = platform::GetFileSize(file);
+  const std::int64_t read = platform::ReadFile(file, 0, beginning.data(), beginning.size());
   platform::CloseHandle(file);
-  return mark;
-}
-
-bool mayStandFor(std::string_view path, std::string_view known) {
-  if (path == known) return true;
-  const auto there = markOfFile(path);
-  if (!there) return false;
-  bool isOpen = false;
-  for (const auto& open : allOpenForks()) {
-    if (open->fork->kind != ForkKind::data || open->deferred ||
-        !equalsIgnoringCase(open->fork->dataPath, known))
-      continue;
-    if (markOf(open->file, {}).isOf(*there)) return true;
-    isOpen = true;
-  }
-  const auto mark = isOpen ? std::nullopt : markOfFile(known);
-  return mark ? mark->isOf(*there) : !isOpen;
+  if (length < 0 || read < 0) return FileMark{*identity, -1, 0};
+  beginning.resize(static_cast<std::size_t>(read));
+  return FileMark{*identity, length, std::hash<std::string>()(beginning)};
 }
 
 }  // namespace lumenfold

@@ -54,8 +54,5 @@ struct FileMark {
 };
 /// None when there is no file.
 std::optional<FileMark> markOfFile(std::string_view path);
-/// Whether what lies at a path is the file that was known by another, or a copy of it. While that
-/// is open it may lie anywhere; and if it was never read and is gone, anything may stand for it.
-bool mayStandFor(std::string_view path, std::string_view known);
 
 }  // namespace lumenfold

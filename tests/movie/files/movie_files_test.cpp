@@ -735,15 +735,14 @@ TEST_F(MovieFiles, AFilmThatIsSavedElsewhereKeepsItsFilesAndNoNamesakes) {
   makeDependentMovie(false);
   const OwnedMovie film = openMovie(folder.spec("top.mov"));
   std::filesystem::create_directory(folder.host("new"));
-  const auto colorAfterSaving = [&](Movie saved, const char* name, bool isAwayMeanwhile = false) {
-    if (isAwayMeanwhile) std::filesystem::rename(folder.host("a.mov"), folder.host("away"));
+  const auto colorAfterSaving = [&](Movie saved, const char* name) {
     FileReference file = 0;
     std::int16_t id = movieInDataFork;
     const FileSpec spec = folder.spec(name);
     EXPECT_EQ(MovieFileCreate(&spec, 0, 0, createWithoutResourceFork, &file, nullptr), 0);
     EXPECT_EQ(MovieFileAddResource(saved, file, &id, nullptr), 0);
     EXPECT_EQ(MovieFileClose(file), 0);
-    if (!isAwayMeanwhile) std::filesystem::rename(folder.host("a.mov"), folder.host("away"));
+    std::filesystem::rename(folder.host("a.mov"), folder.host("away"));
     const OwnedMovie alone = openMovie(spec, newMovieWithoutAsking);
     const bool isOnItsOwn = alone != nullptr;
     std::filesystem::rename(folder.host("away"), folder.host("a.mov"));
@@ -757,9 +756,6 @@ TEST_F(MovieFiles, AFilmThatIsSavedElsewhereKeepsItsFilesAndNoNamesakes) {
   addVideoTrack(other, {.blue = 9});
   other.save();
   colorAfterSaving(film, "new/beside another film.mov");
-  const OwnedMovie shown = openMovie(folder.spec("top.mov"));
-  EXPECT_EQ(sampleAt(MovieGetTrackByIndex(shown, 1), 0), frameBytes({}, 0));
-  colorAfterSaving(shown, "new/while it is away.mov", true);
   // A renamed one whose own data fork is empty, as any new file's.
   {
     FileMovie made(folder.spec("b.mov"), 0);
@@ -771,12 +767,32 @@ TEST_F(MovieFiles, AFilmThatIsSavedElsewhereKeepsItsFilesAndNoNamesakes) {
   colorAfterSaving(renamed, "new/renamed meanwhile.mov");
 }
 
+TEST_F(MovieFiles, AFilmThatIsSavedElsewhereFindsWhatWasRenamedWhileItWasShown) {
+  makeDependentMovie(true);
+  const OwnedMovie film = openMovie(folder.spec("top.mov"));
+  const auto samplesOf = [](Movie movie) {
+    std::vector<std::string> samples;
+    for (int track = 1; track <= MovieGetTrackCount(movie); ++track)
+      samples.push_back(sampleAt(MovieGetTrackByIndex(movie, track), 0));
+    return samples;
+  };
+  const std::vector<std::string> shown = samplesOf(film);
+  std::filesystem::rename(folder.host("a.mov"), folder.host("b.mov"));
+  std::filesystem::rename(folder.host("top.mov"), folder.host("film.mov"));
+  FileSpec elsewhere = folder.spec("elsewhere.mov");
+  EXPECT_EQ(MovieConvertToFile(film, nullptr, &elsewhere, 0, 0, 0, nullptr, 0, exportAsMovie), 0);
+  EXPECT_EQ(samplesOf(openMovie(elsewhere)), shown);
+}
+
 TEST_F(MovieFiles, ARenamedFilmKeepsItsFilesWhereverElseItIsSaved) {
   const struct {
     const char *data, *namesake, *from, *to, *renamed;
-  } cases[] = {{"data/a.mov", "films/a.mov", "films/top.mov", "films/new.mov", "films/new.mov"},
-               {"films/a.mov", "data/a.mov", "films/top.mov", "data/top.mov", "data/top.mov"},
-               {"films/a.mov", "data/a.mov", "films", "moved", "moved/top.mov"}};
+    bool isShown;
+  } cases[] = {
+      {"data/a.mov", "films/a.mov", "films/top.mov", "films/new.mov", "films/new.mov", false},
+      {"films/a.mov", "data/a.mov", "films/top.mov", "data/top.mov", "data/top.mov", true},
+      {"films/a.mov", "data/a.mov", "films", "moved", "moved/top.mov", true},
+      {"films/a.mov", "data/a.mov", "films", "moved", "moved/top.mov", false}};
   for (const auto& each : cases)
     for (const std::int16_t place : {movieInDataFork, std::int16_t{128}})
       for (const bool isRenamedFirst : {true, false}) {
@@ -793,6 +809,7 @@ TEST_F(MovieFiles, ARenamedFilmKeepsItsFilesWhereverElseItIsSaved) {
           film.save(place);
         }
         const OwnedMovie film = openMovie(disk.spec("films/top.mov"));
+        if (each.isShown) sampleAt(MovieGetTrackByIndex(film, 1), 0);
         const auto rename = [&] {
           for (const std::string fork : {"", ".#Res"})
             if (std::filesystem::exists(disk.host(each.from + fork)))
