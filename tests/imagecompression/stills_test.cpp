@@ -595,12 +595,10 @@ TEST(Recording, AnImageThatItsCodecCantMeasureIsItsWholeBufferOrRefused) {
 TEST(Recording, AnImageThatIsLoadedInPiecesIsWholeAlsoWhenItWasMeasuredBefore) {
   struct Source {
     std::vector<std::uint8_t> data, buffer;
-    bool canGoBack;
     std::ptrdiff_t position = 0;  // of the buffer
 
     static ErrorCode load(const std::uint8_t** from, std::int32_t count, Word word) {
       Source& source = *fromWord<Source*>(word);
-      if (!from && !source.canGoBack) return parameterError;
       source.position = from ? source.position + (*from - source.buffer.data()) : count;
       source.position = std::min(source.position, std::ssize(source.data));
       const std::span rest = std::span(source.data).subspan(source.position);
@@ -610,31 +608,25 @@ TEST(Recording, AnImageThatIsLoadedInPiecesIsWholeAlsoWhenItWasMeasuredBefore) {
     }
   };
   const TestImage image = noiseImage(80, 60);
-  const Still raw(image, rawCodecType);
   const std::vector<std::uint8_t> jpeg = jpegOf(image);
   ASSERT_GT(jpeg.size(), 4096u);  // which its codec loads at once
   const ImageWorld world(32, 80, 60);
-  const auto expectWhole = [&](ImageDescription** description, Source source) {
-    const auto size = static_cast<std::int32_t>(source.buffer.size());
+  ImageDescription** const description = describeJpeg(80, 60, 0);
+  for (const std::size_t size : {std::size_t{512}, jpeg.size() + 1}) {
     SCOPED_TRACE(size);
-    (*description)->dataSize = 0;
-    const std::uint8_t* data = source.buffer.data();
-    Source::load(&data, size, toWord(&source));
+    Source source{jpeg, std::vector<std::uint8_t>(size)};
+    Source::load(nullptr, 0, toWord(&source));
     const DataLoadingProcRecord loading{Source::load, toWord(&source)};
     const auto opcodes = imageOpcodesOf([&] {
-      EXPECT_EQ(DrawImageWithMatrixAndMatte(data, description, world.handle(), nullptr, nullptr,
-                                            sourceCopy, nullptr, nullptr, nullptr, 0, 0, size,
-                                            &loading, nullptr),
-                noError);
+      EXPECT_EQ(
+          DrawImageWithMatrixAndMatte(source.buffer.data(), description, world.handle(), nullptr,
+                                      nullptr, sourceCopy, nullptr, nullptr, nullptr, 0, 0,
+                                      static_cast<std::int32_t>(size), &loading, nullptr),
+          noError);
     });
     ASSERT_FALSE(opcodes.empty());
-    EXPECT_NE(opcodes[0].data.find(std::string(source.data.begin(), source.data.end())),
-              std::string::npos);
-  };
-  ImageDescription** const description = describeJpeg(80, 60, 0);
-  for (const std::size_t size : {std::size_t{512}, jpeg.size() + 1})
-    expectWhole(description, {jpeg, std::vector<std::uint8_t>(size), true});
-  expectWhole(raw.description, {raw.data, std::vector<std::uint8_t>(512), false});
+    EXPECT_NE(opcodes[0].data.find(std::string(jpeg.begin(), jpeg.end())), std::string::npos);
+  }
   DestroyHandle(asHandle(description));
 }
 

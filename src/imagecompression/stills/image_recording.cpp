@@ -23,7 +23,6 @@
 #include "drawing/ports/ports.h"
 #include "frame/memory.h"
 #include "frame/operations.h"
-#include "imagecompression/data_window.h"
 #include "imagecompression/stills/stills.h"
 #include "imagecompression/transfers/transfers.h"
 #include "storage/record_byte_order.h"
@@ -45,20 +44,6 @@ struct StoredImage {
   std::int64_t size() const { return std::ssize(description) + dataSize; }
 };
 
-/// Notes whether a data-loading procedure moves on.
-struct WatchedLoading {
-  const DataLoadingProcRecord& loading;
-  bool hasMoved;
-
-  static ErrorCode load(const std::uint8_t** data, std::int32_t count, Word word) {
-    auto& [loading, hasMoved] = *fromWord<WatchedLoading*>(word);
-    const std::uint8_t* const asked = data ? *data : nullptr;
-    const ErrorCode error = loading.procedure(data, count, loading.refcon);
-    hasMoved = hasMoved || !data || *data != asked;
-    return error;
-  }
-};
-
 ErrorCode findDataSize(ImageDescription** description, const std::uint8_t*& data,
                        std::int32_t bufferSize, const DataLoadingProcRecord& loading,
                        std::int32_t& size) {
@@ -67,16 +52,12 @@ ErrorCode findDataSize(ImageDescription** description, const std::uint8_t*& data
   if (size == 0) {
     // A codec that can't tell leaves it at this: without a procedure the buffer holds all.
     size = loading.procedure || bufferSize == 0 ? -1 : bufferSize;
-    // Codecs ask the library's own procedure for the data's end. It can always go back.
-    const bool isOwn = DataWindow::behind(loading);
-    WatchedLoading watched{loading, isOwn};
-    const DataLoadingProcRecord record =
-        isOwn ? loading : DataLoadingProcRecord{WatchedLoading::load, toWord(&watched)};
     if (const ErrorCode error = MeasureCompressedImageSize(
-            description, data, bufferSize, loading.procedure ? &record : nullptr, &size))
+            description, data, bufferSize, loading.procedure ? &loading : nullptr, &size))
       return error;
+    // The codec may have read on through the procedure.
     const std::int32_t firstLoad = bufferSize > 0 ? std::min(size, bufferSize) : size;
-    if (watched.hasMoved && size > 0 &&
+    if (loading.procedure && size > 0 &&
         (loading.procedure(nullptr, 0, loading.refcon) ||
          loading.procedure(&data, firstLoad, loading.refcon)))
       return codecLoadingError;
