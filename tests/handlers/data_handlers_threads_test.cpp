@@ -168,6 +168,19 @@ TEST_F(FileReads, SeeWhatIsWrittenAndNothingBeyondTheEnd) {
   EXPECT_EQ(read(60, 1).first, endOfFileError);
 }
 
+/// As samples are into the room that it has reserved for them.
+TEST_F(FileReads, SeeWhatAnotherProgramHadWrittenBeforeTheirHandlerOpened) {
+  const OwnedInstance earlier = open();
+  schedule(earlier, 0, 100, 60000);
+  serve({earlier}, 100);
+  expectAllRead();
+  folder.write("data", std::string(file.size(), 'n'));
+  const OwnedInstance later = open();
+  Read read(200, 5);
+  EXPECT_EQ(read.start(later), noError);
+  EXPECT_EQ(read.bytes, "nnnnn");
+}
+
 TEST_F(FileReads, TakeTheBufferOfAFileThatRestsWhenTheBudgetIsSpent) {
   folder.write("other", "other");
   const OwnedInstance resting = openDataHandler(fileReferenceType, locatorOf(folder.spec("other")));

@@ -1,5 +1,6 @@
 #include "handlers/data/read_files.h"
 
+#include <limits>
 #include <map>
 
 #include "handlers/data/data_tools.h"
@@ -64,6 +65,8 @@ ErrorCode ReadFile::open(Handle locator, std::shared_ptr<ReadFile>& file) {
   if (const ErrorCode error = locateFile(locator, spec)) return error;
   if (ReadFile* known = find(spec)) {
     file = readFiles[known].lock();
+    // What was only room when it was read ahead another program may have written by now.
+    file->reader().forget(0, std::numeric_limits<std::int64_t>::max());
     return noError;
   }
   FileReference shared = 0, own = 0;
