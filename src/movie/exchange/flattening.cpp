@@ -279,6 +279,8 @@ class FlatFile {
     forgetWaiting(fork_);  // a full disk wouldn't take it
     DataHandlerOpenForWrite(handler_);
     DataHandlerSetFileSize(handler_, *start_);
+    // Whoever records into it goes on there.
+    if (const auto& open = earlier_.openEnded) writeHeader(open->offset, 0, open->type);
     DataHandlerCloseForWrite(handler_);
   }
 

@@ -217,12 +217,14 @@ TEST_F(Flattening, ACancelledOneLeavesTheFileAsItWas) {
   const platform::StoppedClock clock;
   MovieSetProgressProc(movie, noteMessage, cancelledError);
   MovieProgressBegin(movie, progressExport, 1'000'000);  // the flattening is part of a long one
-  platform::putClockForward(2000);
-  folder.write("flat.mov", "before");
-  EXPECT_EQ(flatten(flattenWithMovieAtom), nullptr);
-  EXPECT_EQ(TakeMovieError(), progressStoppedError);
+  for (const std::string before : {std::string("before"), std::string("\0\0\0\0mdatsamples", 15)}) {
+    platform::putClockForward(2000);
+    folder.write("flat.mov", before);
+    EXPECT_EQ(flatten(flattenWithMovieAtom), nullptr);
+    EXPECT_EQ(TakeMovieError(), progressStoppedError);
+    EXPECT_EQ(folder.read("flat.mov"), before);
+  }
   MovieProgressEnd(movie);
-  EXPECT_EQ(folder.read("flat.mov"), "before");
 }
 
 }  // namespace
