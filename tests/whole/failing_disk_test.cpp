@@ -105,5 +105,26 @@ TEST(FailingDisk, WhileAMovieIsFlattened) {
   });
 }
 
+/// They wait in front of the place where the copy begins.
+TEST(FailingDisk, SpoilsNoSamplesOfARecordingWhenAFilmIsFlattenedIntoItsFile) {
+  const MovieClientScope client;
+  const MemoryMovie other;
+  addVideoTrack(other, oldVideo);
+  for (int call = 1, failed = true; failed; ++call) {
+    SCOPED_TRACE(call);
+    const TemporaryFolder folder;
+    const FileSpec spec = folder.spec("a.mov");
+    const FileMovie recorded(spec);
+    const Track track = addTrack(recorded, videoMediaType, 600, 8, 6, [&](Media media) {
+      addSamples(media, describeVideo(newVideo), frameBytes(newVideo, 0), 60);
+      platform::failFileCall(call, ENOSPC, true);
+      const OwnedMovie flat(MovieFlattenToNew(other, flattenWithMovieAtom, &spec, 0, 0, 0));
+      failed = platform::stopFailingFileCalls();
+      TakeMovieError();
+    });
+    EXPECT_EQ(sampleAt(track, 0), frameBytes(newVideo, 0));
+  }
+}
+
 }  // namespace
 }  // namespace lumenfold

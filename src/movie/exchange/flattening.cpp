@@ -276,7 +276,7 @@ class FlatFile {
 
   void cutBack() {
     if (!start_) return;
-    forgetWaiting(fork_);  // a full disk wouldn't take it
+    forgetWaiting(fork_, *start_);  // a full disk wouldn't take it
     DataHandlerOpenForWrite(handler_);
     DataHandlerSetFileSize(handler_, *start_);
     // Whoever records into it goes on there.

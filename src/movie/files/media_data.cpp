@@ -238,9 +238,10 @@ ErrorCode writeOutWaiting(MovieFileEntry& entry) {
   return noError;
 }
 
-void forgetWaiting(FileReference file) {
+void forgetWaiting(FileReference file, std::int32_t from) {
   const std::lock_guard lock(openMovieFiles.mutex);
-  if (MovieFileEntry* appender = appenderOf(file)) appender->waiting.clear();
+  MovieFileEntry* appender = appenderOf(file);
+  if (appender && appender->waitingOffset >= from) appender->waiting.clear();
 }
 
 ErrorCode sourceOfFork(FileReference fork, ByteSource* out) {

@@ -61,8 +61,8 @@ extern OpenMovieFiles openMovieFiles;
 /// Under the mutex.
 ErrorCode writeOutWaiting(MovieFileEntry& entry);
 
-/// Drops the bytes that wait for a data fork, because it is to be cut in front of them.
-void forgetWaiting(FileReference file);
+/// Drops the bytes that wait for a data fork if they lie behind the offset, where it is to be cut.
+void forgetWaiting(FileReference file, std::int32_t from);
 
 /// When a client goes: its samples are written, and its forks stay open.
 void forgetMovieFiles(const MovieClient& client);
