@@ -12,7 +12,6 @@
 #include "handlers/data/file_urls.h"
 #include "handlers/data/read_files.h"
 #include "storage/byte_order.h"
-#include "storage/files/forks.h"
 #include "storage/files/locator_record.h"
 
 namespace lumenfold {
@@ -124,10 +123,7 @@ class FileDataHandler {
       return NewHandleFromBytes(url.c_str(), reference, static_cast<std::int32_t>(url.size() + 1));
     }
     *reference = newHandleCopy(locator_);
-    if (!*reference) return memoryFullError;
-    const std::string renamed = file_ ? newPathOfFork(file_->reference()) : "";
-    const FileSpec file(renamed);
-    return renamed.empty() ? noError : UpdateFileLocator(nullptr, &file, *reference, nullptr);
+    return *reference ? noError : memoryFullError;
   }
 
   std::int32_t compareDataRef(Handle reference, std::uint8_t* equal) {

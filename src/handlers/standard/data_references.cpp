@@ -38,22 +38,18 @@ FileSpec fileBehind(const DataReferenceEntry& entry, const FileSpec& found) {
   return known && other && !known->isOf(*other) ? read : found;
 }
 
-/// A file that can't be found keeps the locator that it has, unless it was read: then it has only
-/// another name by now, or comes back to its place.
+/// A file that can't be found keeps the locator that it has.
 void makeLocatorRelative(DataReferenceEntry& entry, const FileSpec& movieFile) {
-  OwnedHandle locator;
+  Handle locator = nullptr;
   FileSpec target;
   std::uint8_t changed = 0;
   if (entry.flags & dataInMovieFile) {
-    if (NewFileLocatorFromSpec(&movieFile, locator.place()) == noError)
-      entry.reference = std::move(locator);
-    return;
-  }
-  if (ResolveFileLocator(&movieFile, entry.reference, &target, &changed) == noError)
+    if (NewFileLocatorFromSpec(&movieFile, &locator) == noError)
+      entry.reference = OwnedHandle(locator);
+  } else if (ResolveFileLocator(&movieFile, entry.reference, &target, &changed) == noError) {
     target = fileBehind(entry, target);
-  else if (entry.given && DataHandlerGetDataRef(entry.handler, locator.place()) == noError)
-    target = FileSpec(storedPath(bytesOf(locator)));
-  if (!target.path().empty()) UpdateFileLocator(&movieFile, &target, entry.reference, &changed);
+    UpdateFileLocator(&movieFile, &target, entry.reference, &changed);
+  }
 }
 
 }  // namespace

@@ -16,7 +16,6 @@
 #include "movie/files/lost_files.h"
 #include "storage/files/fork_conventions.h"
 #include "storage/files/locator_record.h"
-#include "storage/files/open_forks.h"
 
 namespace lumenfold {
 namespace {
@@ -211,13 +210,10 @@ static ErrorCode lookFrom(const FileSpec& now, const FileSpec& before, InstanceR
     return noError;
   const FileSpec known(storedPath(bytesOf(read)));
   FileSpec file = now;
-  if (!isSameFile(known.path(), before.path())) {
-    if (findOpenFork(known.path(), ForkKind::data))
-      file = known;
-    else if (UpdateFileLocator(&before, &known, read, nullptr) ||
-             ResolveFileLocator(&now, read, &file, nullptr))
-      return noError;
-  }
+  if (!isSameFile(known.path(), before.path()) &&
+      (UpdateFileLocator(&before, &known, read, nullptr) ||
+       ResolveFileLocator(&now, read, &file, nullptr)))
+    return noError;
   if (UpdateFileLocator(&now, &file, read, nullptr) || HandlesEqual(present, read)) return noError;
   return errorOf(MediaHandlerSetDataRef(handler, index, read, type));
 }

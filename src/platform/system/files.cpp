@@ -171,14 +171,6 @@ bool leadsTo(std::string_view path, FileHandle file) {
   return ::stat(hostPath(path).c_str(), &status) == 0 && isSame(status, static_cast<int>(file));
 }
 
-std::string pathOf(FileHandle file) {
-  std::error_code error;
-  const auto host = std::filesystem::read_symlink(
-      "/proc/self/fd/" + std::to_string(static_cast<int>(file)), error);
-  const std::string path = error ? "" : windowsPath(host.string());
-  return leadsTo(path, file) ? path : "";
-}
-
 bool isDeleted(FileHandle file) {
   struct stat status;
   return ::fstat(static_cast<int>(file), &status) == 0 && status.st_nlink == 0;

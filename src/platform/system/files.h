@@ -54,9 +54,6 @@ bool FlushFileBuffers(FileHandle file);
 /// Whether the path leads to this file, and not to another that has taken its place.
 bool leadsTo(std::string_view path, FileHandle file);
 
-/// Where an open file lies by now; empty when that can't be told.
-std::string pathOf(FileHandle file);
-
 /// Whether a file has been deleted while it was open: what is written to it is lost.
 bool isDeleted(FileHandle file);
 

@@ -195,12 +195,6 @@ bool isForkStillThere(FileReference reference) {
   return open && isStillThere(*open);
 }
 
-std::string newPathOfFork(FileReference reference) {
-  const auto open = findOpenFork(reference);
-  const std::string path = open && !isStillThere(*open) ? platform::pathOf(open->file) : "";
-  return path.size() > longestPath ? "" : path;
-}
-
 bool isSameOpenFork(FileReference a, FileReference b) {
   const auto first = findOpenFork(a);
   const auto second = findOpenFork(b);

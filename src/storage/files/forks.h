@@ -36,8 +36,6 @@ ErrorCode createResourceForkFile(std::string_view dataPath);
 
 /// Whether a path still leads to the file that was opened there.
 bool isForkStillThere(FileReference fork);
-/// Where it leads instead if the file was renamed; else empty.
-std::string newPathOfFork(FileReference fork);
 
 /// Whether both references are one open, or opens of one fork.
 bool isSameOpenFork(FileReference a, FileReference b);

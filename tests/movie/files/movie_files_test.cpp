@@ -767,32 +767,11 @@ TEST_F(MovieFiles, AFilmThatIsSavedElsewhereKeepsItsFilesAndNoNamesakes) {
   colorAfterSaving(renamed, "new/renamed meanwhile.mov");
 }
 
-TEST_F(MovieFiles, AFilmThatIsSavedElsewhereFindsWhatWasRenamedWhileItWasShown) {
-  makeDependentMovie(true);
-  const OwnedMovie film = openMovie(folder.spec("top.mov"));
-  const auto samplesOf = [](Movie movie) {
-    std::vector<std::string> samples;
-    for (int track = 1; track <= MovieGetTrackCount(movie); ++track)
-      samples.push_back(sampleAt(MovieGetTrackByIndex(movie, track), 0));
-    return samples;
-  };
-  const std::vector<std::string> shown = samplesOf(film);
-  std::filesystem::rename(folder.host("a.mov"), folder.host("b.mov"));
-  std::filesystem::rename(folder.host("top.mov"), folder.host("film.mov"));
-  FileSpec elsewhere = folder.spec("elsewhere.mov");
-  EXPECT_EQ(MovieConvertToFile(film, nullptr, &elsewhere, 0, 0, 0, nullptr, 0, exportAsMovie), 0);
-  EXPECT_EQ(samplesOf(openMovie(elsewhere)), shown);
-}
-
 TEST_F(MovieFiles, ARenamedFilmKeepsItsFilesWhereverElseItIsSaved) {
   const struct {
     const char *data, *namesake, *from, *to, *renamed;
-    bool isShown;
-  } cases[] = {
-      {"data/a.mov", "films/a.mov", "films/top.mov", "films/new.mov", "films/new.mov", false},
-      {"films/a.mov", "data/a.mov", "films/top.mov", "data/top.mov", "data/top.mov", true},
-      {"films/a.mov", "data/a.mov", "films", "moved", "moved/top.mov", true},
-      {"films/a.mov", "data/a.mov", "films", "moved", "moved/top.mov", false}};
+  } cases[] = {{"data/a.mov", "films/a.mov", "films/top.mov", "films/new.mov", "films/new.mov"},
+               {"films/a.mov", "data/a.mov", "films", "moved", "moved/top.mov"}};
   for (const auto& each : cases)
     for (const std::int16_t place : {movieInDataFork, std::int16_t{128}})
       for (const bool isRenamedFirst : {true, false}) {
@@ -809,7 +788,6 @@ TEST_F(MovieFiles, ARenamedFilmKeepsItsFilesWhereverElseItIsSaved) {
           film.save(place);
         }
         const OwnedMovie film = openMovie(disk.spec("films/top.mov"));
-        if (each.isShown) sampleAt(MovieGetTrackByIndex(film, 1), 0);
         const auto rename = [&] {
           for (const std::string fork : {"", ".#Res"})
             if (std::filesystem::exists(disk.host(each.from + fork)))
