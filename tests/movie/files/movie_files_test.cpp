@@ -809,6 +809,25 @@ TEST_F(MovieFiles, ARenamedFilmKeepsItsFilesWhereverElseItIsSaved) {
       }
 }
 
+TEST_F(MovieFiles, ARenamedFilmIsFlattenedUnderItsOldNameOnlyWhenItsSamplesAreOpen) {
+  for (const bool isShown : {false, true}) {
+    SCOPED_TRACE(isShown);
+    {
+      FileMovie made(spec);
+      addVideoTrack(made);
+      made.save();
+    }
+    const OwnedMovie film = openMovie(spec);
+    if (isShown) sampleAt(MovieGetTrackByIndex(film, 1), 0);
+    std::filesystem::rename(folder.host("a.mov"), folder.host("b.mov"));
+    const OwnedMovie flat(MovieFlattenToNew(film, 0, &spec, 0, 0, 0));
+    EXPECT_EQ(TakeMovieError(), isShown ? noError : changedMeanwhileError);
+    if (flat) {
+      EXPECT_EQ(sampleAt(MovieGetTrackByIndex(flat, 1), 0), frameBytes({}, 0));
+    }
+  }
+}
+
 TEST_F(MovieFiles, ALostFileIsAskedForOnce) {
   static int questions;
   static ErrorCode answer;
