@@ -197,24 +197,24 @@ static bool wasRenamedTo(const MovieRecord& movie, std::string_view path) {
   return here->identity == known->identity && there->identity != known->identity;
 }
 
-/// What a film read is looked for from its new place first, as it lay from the old one: it may have
-/// been moved along. Where the film was written to meanwhile doesn't matter.
+/// What a film read of another file is looked for from its new place first, as it lay from the old
+/// one: it may have been moved along. Where the film was written to meanwhile doesn't matter.
 static ErrorCode lookFrom(const FileSpec& now, const FileSpec& before, InstanceReference handler,
                           std::int16_t index) {
   OwnedHandle present, read;
   FourCharacterCode type = 0;
+  std::uint32_t flags = 0;
   InstanceReference data = 0;
-  MediaHandlerGetDataRef(handler, index, present.place(), &type, nullptr);
+  MediaHandlerGetDataRef(handler, index, present.place(), &type, &flags);
   MediaHandlerGetDataHandler(handler, index, &data);
-  if (type != fileReferenceType || !data || DataHandlerGetDataRef(data, read.place()))
+  if (type != fileReferenceType || flags & dataInMovieFile || !data ||
+      DataHandlerGetDataRef(data, read.place()))
     return noError;
-  const FileSpec known(storedPath(bytesOf(read)));
-  FileSpec file = now;
-  if (!isSameFile(known.path(), before.path()) &&
-      (UpdateFileLocator(&before, &known, read, nullptr) ||
-       ResolveFileLocator(&now, read, &file, nullptr)))
+  FileSpec file(storedPath(bytesOf(read)));
+  if (UpdateFileLocator(&before, &file, read, nullptr) ||
+      ResolveFileLocator(&now, read, &file, nullptr) ||
+      UpdateFileLocator(&now, &file, read, nullptr) || HandlesEqual(present, read))
     return noError;
-  if (UpdateFileLocator(&now, &file, read, nullptr) || HandlesEqual(present, read)) return noError;
   return errorOf(MediaHandlerSetDataRef(handler, index, read, type));
 }
 
@@ -224,8 +224,12 @@ void followDefaultFile(MovieRecord& movie, Handle reference, FourCharacterCode t
   const FileSpec before(storedPath(bytesOf(movie.defaultDataReference)));
   for (const Track track : movie.allTracks) {
     const InstanceReference handler = (*track)->handler();
+    if (!handler) continue;
+    withoutReports([&] {
+      return MediaHandlerMakeDataRefsRelative(handler, type, movie.defaultDataReference);
+    });
     std::int16_t references = 0;
-    if (handler) MediaHandlerCountDataRefs(handler, &references);
+    MediaHandlerCountDataRefs(handler, &references);
     for (std::int16_t index = 1; index <= references; ++index)
       withoutReports([&] { return lookFrom(now, before, handler, index); });
   }

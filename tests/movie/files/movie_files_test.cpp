@@ -828,6 +828,29 @@ TEST_F(MovieFiles, ARenamedFilmIsFlattenedUnderItsOldNameOnlyWhenItsSamplesAreOp
   }
 }
 
+TEST_F(MovieFiles, AFilmWhoseFileIsGoneReplacesNoOtherAlsoWhenItWasRenamedBefore) {
+  const auto make = [](const FileSpec& file, std::uint8_t blue) {
+    FileMovie made(file);
+    addVideoTrack(made, {.blue = blue});
+    made.save();
+  };
+  make(spec, 1);
+  const OwnedMovie film = openMovie(spec);
+  const auto saveIn = [&](const FileSpec& to) {
+    FileReference file = 0;
+    EXPECT_EQ(MovieFileOpen(&to, &file, FilePermission::readWrite), 0);
+    const ErrorCode error = MovieFileUpdateResource(film, file, movieInDataFork, nullptr);
+    return MovieFileClose(file), error;
+  };
+  const FileSpec renamed = folder.spec("renamed.mov"), other = folder.spec("other.mov");
+  std::filesystem::rename(folder.host("a.mov"), folder.host("renamed.mov"));
+  EXPECT_EQ(saveIn(renamed), noError);
+  std::filesystem::remove(folder.host("renamed.mov"));
+  make(other, 9);
+  EXPECT_EQ(saveIn(other), changedMeanwhileError);
+  EXPECT_EQ(sampleAt(MovieGetTrackByIndex(openMovie(other), 1), 0), frameBytes({.blue = 9}, 0));
+}
+
 TEST_F(MovieFiles, ALostFileIsAskedForOnce) {
   static int questions;
   static ErrorCode answer;
