@@ -367,20 +367,6 @@ ErrorCode fillFile(FlatFile& file, MovieRecord& source, std::uint32_t flags,
   return error;
 }
 
-bool opensItsData(const MovieRecord& movie) {
-  for (const Track track : movie.tracks) {
-    const InstanceReference handler = (*track)->handler();
-    std::int16_t references = 0;
-    if (handler) MediaHandlerCountDataRefs(handler, &references);
-    for (std::int16_t index = 1; index <= references; ++index) {
-      InstanceReference data = 0;
-      if (MediaHandlerGetDataHandler(handler, index, &data) || DataHandlerOpenForRead(data))
-        return false;
-    }
-  }
-  return true;
-}
-
 ErrorCode flatten(MovieRecord& source, std::uint32_t flags, const void* destination,
                   FourCharacterCode creator, std::uint32_t creationFlags, Movie* out) {
   if (!destination) return parameterError;
@@ -399,9 +385,8 @@ ErrorCode flatten(MovieRecord& source, std::uint32_t flags, const void* destinat
   followDefaultFile(source, to.reference, to.type);
   if (deleteFirst && holdsSamplesOf(source, to.reference, to.type)) return parameterError;
   const bool knowsFile = hasItsFile(source);
-  // Under its old name a film that was renamed is replaced, unless its samples are being read.
-  if (source.defaultFile && !knowsFile && holdsSamplesOf(source, to.reference, to.type) &&
-      !opensItsData(source))
+  // A renamed film finds the new file under its old name, unless its samples are open by then.
+  if (source.defaultFile && !knowsFile && misses(source, to.reference, to.type))
     return changedMeanwhileError;
 
   std::int32_t room = atomHeaderSize;

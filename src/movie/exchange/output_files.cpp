@@ -39,7 +39,10 @@ bool refersTo(InstanceReference handler, std::int16_t index, Handle reference,
   return equal;
 }
 
-bool holdsSamplesOf(const MovieRecord& movie, Handle reference, FourCharacterCode type) {
+/// Whether that is so of one of those that lead to the data which a reference names.
+template <typename Condition>
+static bool isSoOfSamplesIn(const MovieRecord& movie, Handle reference, FourCharacterCode type,
+                            Condition condition) {
   return withoutReports([&] {
     for (const Track track : movie.tracks) {
       const InstanceReference handler = (*track)->handler();
@@ -47,10 +50,21 @@ bool holdsSamplesOf(const MovieRecord& movie, Handle reference, FourCharacterCod
       std::int32_t samples = 0;
       if (handler && (MediaHandlerCountSamples(handler, &samples) || samples > 0))
         MediaHandlerCountDataRefs(handler, &count);
-      for (int index = 1; index <= count; ++index)
-        if (refersTo(handler, static_cast<std::int16_t>(index), reference, type)) return true;
+      for (std::int16_t index = 1; index <= count; ++index)
+        if (refersTo(handler, index, reference, type) && condition(handler, index)) return true;
     }
     return false;
+  });
+}
+
+bool holdsSamplesOf(const MovieRecord& movie, Handle reference, FourCharacterCode type) {
+  return isSoOfSamplesIn(movie, reference, type, [](auto, auto) { return true; });
+}
+
+bool misses(const MovieRecord& movie, Handle reference, FourCharacterCode type) {
+  return isSoOfSamplesIn(movie, reference, type, [](InstanceReference handler, std::int16_t index) {
+    InstanceReference data = 0;
+    return MediaHandlerGetDataHandler(handler, index, &data) || DataHandlerOpenForRead(data);
   });
 }
 

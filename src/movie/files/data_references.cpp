@@ -210,7 +210,12 @@ static ErrorCode lookFrom(const FileSpec& now, const FileSpec& before, InstanceR
   if (type != fileReferenceType || flags & dataInMovieFile || !data ||
       DataHandlerGetDataRef(data, read.place()))
     return noError;
-  FileSpec file(storedPath(bytesOf(read)));
+  FileSpec file;
+  const auto stored = readLocator(bytesOf(present));
+  const bool wasNeverSaved = stored && stored->levelsUp < 0;
+  if (wasNeverSaved && ResolveFileLocator(nullptr, present, &file, nullptr) == noError)
+    return noError;  // its path is all that it says
+  file = FileSpec(storedPath(bytesOf(read)));
   if (UpdateFileLocator(&before, &file, read, nullptr) ||
       ResolveFileLocator(&now, read, &file, nullptr) ||
       UpdateFileLocator(&now, &file, read, nullptr) || HandlesEqual(present, read))
