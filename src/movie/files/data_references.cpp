@@ -197,8 +197,9 @@ static bool wasRenamedTo(const MovieRecord& movie, std::string_view path) {
   return here->identity == known->identity && there->identity != known->identity;
 }
 
-/// What a film read of another file is looked for from its new place first, as it lay from the old
-/// one: it may have been moved along. Where the film was written to meanwhile doesn't matter.
+/// A file that a film refers to is looked for from the film's new place first, as it lay from the
+/// old one. A reference that was never stored has only its path; and one that leads elsewhere than
+/// its data handler was told starts from where the film was written to since.
 static ErrorCode lookFrom(const FileSpec& now, const FileSpec& before, InstanceReference handler,
                           std::int16_t index) {
   OwnedHandle present, read;
@@ -212,13 +213,14 @@ static ErrorCode lookFrom(const FileSpec& now, const FileSpec& before, InstanceR
     return noError;
   FileSpec file;
   const auto stored = readLocator(bytesOf(present));
-  const bool wasNeverSaved = stored && stored->levelsUp < 0;
-  if (wasNeverSaved && ResolveFileLocator(nullptr, present, &file, nullptr) == noError)
-    return noError;  // its path is all that it says
+  const bool hasLevels = stored && stored->levelsUp >= 0;
+  if (hasLevels ? HandlesEqual(present, read)
+                : ResolveFileLocator(nullptr, present, &file, nullptr) == noError)
+    return noError;
   file = FileSpec(storedPath(bytesOf(read)));
   if (UpdateFileLocator(&before, &file, read, nullptr) ||
       ResolveFileLocator(&now, read, &file, nullptr) ||
-      UpdateFileLocator(&now, &file, read, nullptr) || HandlesEqual(present, read))
+      UpdateFileLocator(&now, &file, read, nullptr))
     return noError;
   return errorOf(MediaHandlerSetDataRef(handler, index, read, type));
 }
@@ -227,6 +229,7 @@ void followDefaultFile(MovieRecord& movie, Handle reference, FourCharacterCode t
   const FileSpec now(pathOf(reference, type));
   if (!wasRenamedTo(movie, now.path())) return;
   const FileSpec before(storedPath(bytesOf(movie.defaultDataReference)));
+  const bool isGone = defaultPath(movie).empty();
   for (const Track track : movie.allTracks) {
     const InstanceReference handler = (*track)->handler();
     if (!handler) continue;
@@ -234,7 +237,7 @@ void followDefaultFile(MovieRecord& movie, Handle reference, FourCharacterCode t
       return MediaHandlerMakeDataRefsRelative(handler, type, movie.defaultDataReference);
     });
     std::int16_t references = 0;
-    MediaHandlerCountDataRefs(handler, &references);
+    if (isGone) MediaHandlerCountDataRefs(handler, &references);  // nothing was made relative to it
     for (std::int16_t index = 1; index <= references; ++index)
       withoutReports([&] { return lookFrom(now, before, handler, index); });
   }
