@@ -222,6 +222,10 @@ static ErrorCode lookFrom(const FileSpec& now, const FileSpec& before, InstanceR
       ResolveFileLocator(&now, read, &file, nullptr) ||
       UpdateFileLocator(&now, &file, read, nullptr))
     return noError;
+  FileSpec stays;  // what leads there already is read on, though another file may lie there by now
+  if (hasLevels && ResolveFileLocator(&now, present, &stays, nullptr) == noError &&
+      stays.path() == file.path())
+    return noError;
   return errorOf(MediaHandlerSetDataRef(handler, index, read, type));
 }
 
