@@ -217,7 +217,8 @@ TEST_F(Flattening, ACancelledOneLeavesTheFileAsItWas) {
   const platform::StoppedClock clock;
   MovieSetProgressProc(movie, noteMessage, cancelledError);
   MovieProgressBegin(movie, progressExport, 1'000'000);  // the flattening is part of a long one
-  for (const std::string& before : {std::string("before"), std::string("\0\0\0\0mdatsamples", 15)}) {
+  for (const std::string& before :
+       {std::string("before"), std::string("\0\0\0\0mdatsamples", 15)}) {
     platform::putClockForward(2000);
     folder.write("flat.mov", before);
     EXPECT_EQ(flatten(flattenWithMovieAtom), nullptr);
