@@ -19,7 +19,6 @@ namespace {
 
 constexpr FourCharacterCode defaultCreator = "LFML"_4cc;
 constexpr std::int16_t systemScript = -1;
-constexpr std::int64_t wholeFile = std::numeric_limits<std::int64_t>::max();
 constexpr std::int32_t millisecondScale = 1000;
 constexpr ReadTime whileStopped = 0x400000;  // how far off a time is that doesn't come nearer
 

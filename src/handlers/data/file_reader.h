@@ -12,6 +12,7 @@
 
 #include <condition_variable>
 #include <functional>
+#include <limits>
 #include <list>
 #include <mutex>
 #include <thread>
@@ -42,6 +43,9 @@ struct ReadRequest {
   std::int64_t end() const { return offset + size; }
   std::int64_t remaining() const { return size - received; }
 };
+
+/// As the end of a range: whatever comes.
+inline constexpr std::int64_t wholeFile = std::numeric_limits<std::int64_t>::max();
 
 class FileReader {
  public:

@@ -1,6 +1,5 @@
 #include "handlers/data/read_files.h"
 
-#include <limits>
 #include <map>
 
 #include "handlers/data/data_tools.h"
@@ -65,8 +64,8 @@ ErrorCode ReadFile::open(Handle locator, std::shared_ptr<ReadFile>& file) {
   if (const ErrorCode error = locateFile(locator, spec)) return error;
   if (ReadFile* known = find(spec)) {
     file = readFiles[known].lock();
-    // What was only room when it was read ahead another program may have written by now.
-    file->reader().forget(0, std::numeric_limits<std::int64_t>::max());
+    // Another program may have written there since it was read ahead.
+    file->reader().forget(0, wholeFile);
     return noError;
   }
   FileReference shared = 0, own = 0;

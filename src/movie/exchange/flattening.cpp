@@ -385,8 +385,8 @@ ErrorCode flatten(MovieRecord& source, std::uint32_t flags, const void* destinat
   followDefaultFile(source, to.reference, to.type);
   if (deleteFirst && holdsSamplesOf(source, to.reference, to.type)) return parameterError;
   const bool knowsFile = hasItsFile(source);
-  // A renamed film finds the new file under its old name, unless its samples are open by then.
-  if (source.defaultFile && !knowsFile && misses(source, to.reference, to.type))
+  // Under its old name a renamed film would read the new file, if its own isn't open by then.
+  if (source.defaultFile && !knowsFile && lacksSamplesOf(source, to.reference, to.type))
     return changedMeanwhileError;
 
   std::int32_t room = atomHeaderSize;

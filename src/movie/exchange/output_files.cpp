@@ -39,10 +39,10 @@ bool refersTo(InstanceReference handler, std::int16_t index, Handle reference,
   return equal;
 }
 
-/// Whether that is so of one of those that lead to the data which a reference names.
+/// Whether the condition holds for one of the references, of media with samples, to the same data.
 template <typename Condition>
-static bool isSoOfSamplesIn(const MovieRecord& movie, Handle reference, FourCharacterCode type,
-                            Condition condition) {
+static bool anyReferenceTo(const MovieRecord& movie, Handle reference, FourCharacterCode type,
+                           Condition condition) {
   return withoutReports([&] {
     for (const Track track : movie.tracks) {
       const InstanceReference handler = (*track)->handler();
@@ -58,11 +58,11 @@ static bool isSoOfSamplesIn(const MovieRecord& movie, Handle reference, FourChar
 }
 
 bool holdsSamplesOf(const MovieRecord& movie, Handle reference, FourCharacterCode type) {
-  return isSoOfSamplesIn(movie, reference, type, [](auto, auto) { return true; });
+  return anyReferenceTo(movie, reference, type, [](auto, auto) { return true; });
 }
 
-bool misses(const MovieRecord& movie, Handle reference, FourCharacterCode type) {
-  return isSoOfSamplesIn(movie, reference, type, [](InstanceReference handler, std::int16_t index) {
+bool lacksSamplesOf(const MovieRecord& movie, Handle reference, FourCharacterCode type) {
+  return anyReferenceTo(movie, reference, type, [](InstanceReference handler, std::int16_t index) {
     InstanceReference data = 0;
     return MediaHandlerGetDataHandler(handler, index, &data) || DataHandlerOpenForRead(data);
   });

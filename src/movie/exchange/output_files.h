@@ -11,8 +11,8 @@ bool refersTo(InstanceReference mediaHandler, std::int16_t index, Handle referen
 
 /// Whether samples of the movie lie in the data that a reference names.
 bool holdsSamplesOf(const MovieRecord& movie, Handle reference, FourCharacterCode type);
-/// Whether it looks for samples there, and finds none to open.
-bool misses(const MovieRecord& movie, Handle reference, FourCharacterCode type);
+/// Whether it would look for samples there, but can't open the data.
+bool lacksSamplesOf(const MovieRecord& movie, Handle reference, FourCharacterCode type);
 
 /// The length of its data fork; -1 when there is no such file.
 std::int64_t fileLength(const FileSpec& file);

@@ -197,9 +197,8 @@ static bool wasRenamedTo(const MovieRecord& movie, std::string_view path) {
   return here->identity == known->identity && there->identity != known->identity;
 }
 
-/// A file that a film refers to is looked for from the film's new place first, as it lay from the
-/// old one. A reference that was never stored has only its path; and one that leads elsewhere than
-/// its data handler was told starts from where the film was written to since.
+/// Lets a reference lead from the film's new place to where the file lay from the old one, if it
+/// was moved along.
 static ErrorCode lookFrom(const FileSpec& now, const FileSpec& before, InstanceReference handler,
                           std::int16_t index) {
   OwnedHandle present, read;
@@ -212,8 +211,10 @@ static ErrorCode lookFrom(const FileSpec& now, const FileSpec& before, InstanceR
       DataHandlerGetDataRef(data, read.place()))
     return noError;
   FileSpec file;
-  const auto stored = readLocator(bytesOf(present));
-  const bool hasLevels = stored && stored->levelsUp >= 0;
+  const auto record = readLocator(bytesOf(present));
+  const bool hasLevels = record && record->levelsUp >= 0;
+  // One that was never stored has only its path. Another starts from the old place, unless the film
+  // was written elsewhere since its data handler got it.
   if (hasLevels ? HandlesEqual(present, read)
                 : ResolveFileLocator(nullptr, present, &file, nullptr) == noError)
     return noError;
