@@ -37,23 +37,33 @@ class DialogKeys {
 };
 
 /// All top-level windows but one. A dialog of the client's above that one enables some at its end,
-/// and activates its owner.
+/// also those that a dialog beneath keeps out, and activates its owner.
 class OthersDisabled {
  public:
   explicit OthersDisabled(HWND but) {
     for (HWND each = GetWindow(but, GW_HWNDFIRST); each; each = GetWindow(each, GW_HWNDNEXT))
-      if (each != but && IsWindowEnabled(each)) others_.push_back(each);
-    enable(false);
+      if (each != but) others_.push_back({each, false});
+    disable();
   }
-  ~OthersDisabled() { enable(true); }
+  ~OthersDisabled() {
+    for (const Other& each : others_)
+      if (each.wasEnabled) EnableWindow(each.window, true);
+  }
   OthersDisabled(const OthersDisabled&) = delete;
 
-  void enable(bool enabled) const {
-    for (const HWND each : others_) EnableWindow(each, enabled);
+  void disable() {
+    for (Other& each : others_) {
+      each.wasEnabled |= IsWindowEnabled(each.window);
+      EnableWindow(each.window, false);
+    }
   }
 
  private:
-  std::vector<HWND> others_;
+  struct Other {
+    HWND window;
+    bool wasEnabled;
+  };
+  std::vector<Other> others_;
 };
 
 class Question final : public ModalWindow {
@@ -104,12 +114,12 @@ int ModalWindow::run(HWND focus) {
   if (!host::somebodyCanAnswer()) answer_ = IDCANCEL;
   {
     const TypedBefore typedBefore;
-    const OthersDisabled others(window_);
+    OthersDisabled others(window_);
     const DialogKeys keys;
     ShowWindow(window_, SW_SHOW);
     SetFocus(focus);
     while (answer_ == 0 && IsWindow(window_)) {
-      others.enable(false);
+      others.disable();
       if (const HWND active = GetActiveWindow(); active && !IsWindowEnabled(active))
         activateFront();
       const MSG message = waitForMessage();

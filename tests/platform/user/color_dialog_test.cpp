@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 
+#include "support/compiled_resources.h"
 #include "support/desktop_user.h"
 #include "support/test_windows.h"
 
@@ -73,6 +74,24 @@ TEST_F(ColorDialog, ItGoesOnAfterAnotherDialogThatTheClientOpensMeanwhile) {
   user.then([&] { user.press(placeOf(0x00FF00).value()).then(openSoon).wait(1000).release(); });
   user.wait(100).key(platform::VK_ESCAPE).key(platform::VK_RETURN);
   EXPECT_EQ(pick(), (RGBTriple{0, 0xFFFF, 0})) << "while the mouse was held down on a colour";
+}
+
+TEST_F(ColorDialog, ItKeepsOthersOutBehindAllThatOpensAboveIt) {
+  const CompiledResources alert(R"(alert 200 { bounds 400 300 490 600 }
+                                   items 200 { button 56 220 80 290 "OK" })");
+  const platform::TIMERPROC tell = [](platform::HWND window, std::uint32_t, std::uintptr_t timer,
+                                      std::uint32_t) {
+    platform::KillTimer(window, timer);
+    AlertRunStopIcon(200, nullptr);
+  };
+  const TestWindow window({50, 50, 150, 250});
+  for (const platform::TIMERPROC next : {askForFile, tell})
+    user.then([&, next] { platform::SetTimer(window.native(), 1, 50, next); }).wait(300);
+  const auto isKeptOut = [&] { EXPECT_FALSE(platform::IsWindowEnabled(window.native())); };
+  user.key(platform::VK_RETURN).then(isKeptOut);
+  user.key(platform::VK_ESCAPE).then(isKeptOut).key(platform::VK_ESCAPE);
+  EXPECT_EQ(pick(false), untouched);
+  EXPECT_EQ(platform::GetActiveWindow(), window.native());
 }
 
 TEST_F(ColorDialog, ADoubleClickThatOpensItDoesNotCloseIt) {
