@@ -119,7 +119,6 @@ ToolboxWindow* createFromResource(std::int16_t id, void* storage, Word behind) {
 void closeWindow(ToolboxWindow* window) {
   const HWND native = nativeWindowOf(window);
   if (!native) return;
-  if (platformGlue().frameCreated) removeMenuBar(native);
   DetachPortFromNativeWindow(window);
   platform::DestroyWindow(native);
 }

@@ -156,7 +156,14 @@ TEST_F(Application, LivesFromItsFrameToItsLastWindow) {
   EXPECT_EQ(second->portRect, (lumenfold::Rectangle{0, 0, 10, 130}));
   EXPECT_EQ(second.client().top - second.frame().top, 4 + 19 + 2 * 19);
 
+  static int messages;
+  SetClientWindowProcedure(first, [](HWND window, std::uint32_t number, WPARAM w, LPARAM l) {
+    ++messages;
+    return DefWindowProcA(window, number, w, l);
+  });
+  messages = 0;
   first.close();
+  EXPECT_EQ(messages, 0) << "its program has disposed of what lay in it";
   EXPECT_EQ(choices(), Choices{});
   const RECT corner = second.frame();
   const TestWindow dialog({std::int16_t(corner.top), std::int16_t(corner.left), 600, 800},
