@@ -118,6 +118,35 @@ TEST_F(Controls, TextIsTypedSelectedAndScrolled) {
   EXPECT_EQ(textOf(lines), "x bbbb cccc\rd");
 }
 
+TEST_F(Controls, AFieldOfSeveralLinesHidesNoneThatItHasRoomFor) {
+  constexpr int width = 60, height = 60, left = 100;
+  add("EDIT", "a\rb\rc", ES_MULTILINE, {0, 0, width, height});
+  const HWND field = add("EDIT", "a\rb\rc\r\r\r\r", ES_MULTILINE, {left, 0, left + width, height});
+  const auto showsAll = [&] {
+    SetFocus(nullptr);  // without a caret
+    work();
+    const desktop::Image screen = desktop::picture();
+    for (int at = 0; at < width * height; ++at)
+      if (screen.at(at % width, at / width) != screen.at(left + at % width, at / width))
+        return false;
+    return true;
+  };
+  const auto resize = [&](int to) {
+    SetWindowPos(field, nullptr, 0, 0, width, to, SWP_NOMOVE | SWP_NOZORDER);
+  };
+  SendMessageA(field, EM_SETSEL, 9, 9);
+  EXPECT_FALSE(showsAll());
+  SetFocus(field);
+  user.key(VK_BACK).key(VK_BACK).key(VK_BACK).key(VK_BACK);
+  work();
+  EXPECT_TRUE(showsAll()) << "its text got shorter";
+  resize(height / 3);
+  SendMessageA(field, EM_SETSEL, 5, 5);
+  EXPECT_FALSE(showsAll());
+  resize(height);
+  EXPECT_TRUE(showsAll()) << "it grew";
+}
+
 TEST_F(Controls, TextsAreCutAndPastedByKeys) {
   const HWND line = add("EDIT", "one two", ES_AUTOHSCROLL, {0, 0, 100, 20});
   const HWND lines = add("EDIT", "", ES_MULTILINE, {0, 30, 100, 100});

@@ -89,6 +89,9 @@ class EditText final : public Control {
       case WM_SETCURSOR:
         SetCursor(LoadCursorA(nullptr, IDC_IBEAM));
         break;
+      case WM_SIZE:
+        select(anchor_, caret_);
+        break;
       case WM_SETTEXT:
         select(0, 0);
         notify(EN_CHANGE);
@@ -146,8 +149,9 @@ class EditText final : public Control {
     const int line = places.lineOf(caret_), x = places.xOf(caret_, line);
     const int linesInView = std::max(client().bottom / lineHeight(), 1);
     const int hidden = hasLines() ? 0 : std::max(places.xOf(length(), 0) - room(), 0);
+    const int hiddenLines = std::max(static_cast<int>(places.lines.size()) - linesInView, 0);
     scrolled_ = {std::min(std::clamp(scrolled_.x, x - room(), x), hidden),
-                 std::clamp(scrolled_.y, line - linesInView + 1, line)};
+                 std::min(std::clamp(scrolled_.y, line - linesInView + 1, line), hiddenLines)};
     caretShows_ = true;
     if (hasFocus()) SetTimer(window(), caretTimer, caretPause, nullptr);
     InvalidateRect(window(), nullptr, false);
