@@ -46,6 +46,9 @@ class Cells {
   void select(ListCell cell, bool selected) const {
     if (isSelected(cell) != selected && has(cell)) list_.cellOffsets[index(cell)] ^= cellIsSelected;
   }
+  void selectNone() const {
+    for (std::uint16_t& entry : entries()) entry &= ~cellIsSelected;
+  }
 
   ListCell first() const { return {list_.dataBounds.top, list_.dataBounds.left}; }
 

@@ -192,7 +192,7 @@ class ListComponent {
     const Cells cells(list_);
     ListCell before = cells.first();  // keys stay in the column
     ListGetSelectedCell(1, &before, list_);
-    for (std::uint16_t& entry : cells.entries()) entry &= ~cellIsSelected;
+    cells.selectNone();
     for (const int row : rows) cells.select(cellAt(row, before.h), true);
     (*list_)->lastClick = cellAt(rows.empty() ? -1 : rows.back(), before.h);
   }
@@ -297,9 +297,7 @@ class ListComponent {
 
     SetFocus(m.window);
     if (!IsWindow(m.window)) return 0;
-    ListCell before = Cells(list_).first();
-    ListGetSelectedCell(1, &before, list_);
-    Cells(list_).select(before, false);
+    Cells(list_).selectNone();
     Cells(list_).select(cell, true);
     (*list_)->lastClick = cell;
     if (selectsSeveral_) send(LB_SETSEL, false, -1);

@@ -294,6 +294,14 @@ TEST_F(Lists, WithColumnsTakeTheArrowKeysOnceTheyAreClicked) {
     EXPECT_EQ(selection(), std::vector{41});
     EXPECT_EQ(sheet.pixel(138, 104), sheet.shown(COLOR_HIGHLIGHT));
     EXPECT_EQ(sheet.pixel(138, 86), 0xFFFFFFu);
+    user.key(VK_UP, {VK_SHIFT}).key(VK_UP, {VK_SHIFT}).click(line(1, 40));
+    user.finish();
+    EXPECT_EQ(selection(), std::vector{10}) << "and give up what they have selected";
+    ListSelectCell(true, {3, 1}, list);
+    user.click(line(0, 40));
+    user.finish();
+    EXPECT_EQ(selection(), std::vector{0});
+    for (const std::int16_t v : {50, 86}) EXPECT_EQ(sheet.pixel(138, v), 0xFFFFFFu) << v;
   }
 }
 
