@@ -210,6 +210,7 @@ LRESULT answer(const Message& m) {
       SetCursor(LoadCursorA(nullptr, IDC_ARROW));
       return m.passOn();
     case WM_QUERYNEWPALETTE:
+      if (GetActiveWindow() != m.window) return 0;  // it was posted before another one came up
       m.highlight(true);
       return activatePalette(m.record());
     default:

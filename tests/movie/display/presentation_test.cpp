@@ -4,6 +4,7 @@
 #include <lumenfold/media_handlers.h>
 #include <lumenfold/movie_presentation.h>
 #include <lumenfold/offscreen.h>
+#include <lumenfold/palettes.h>
 #include <lumenfold/platform/desktop.h>
 #include <lumenfold/shapes.h>
 #include <lumenfold/transfers.h>
@@ -13,6 +14,7 @@
 #include "support/desktop_user.h"
 #include "support/stand_ins.h"
 #include "support/test_movies.h"
+#include "support/test_windows.h"
 
 namespace lumenfold {
 namespace {
@@ -76,6 +78,38 @@ TEST(FullScreen, GivesBackAScreenThatBecameTooLargeForDirectAccess) {
   EXPECT_EQ(desktop::mode().width, 4096);
   EXPECT_EQ(FullScreenEnd(state, 0), 0);
   EXPECT_EQ(desktop::mode().width, widthBefore);
+}
+
+/// The window's only colour besides the usual ones.
+ColorPalette** givePalette(ToolboxWindow* window, const RGBTriple& color) {
+  ColorPalette** const palette = ColorPaletteNew(1, nullptr, paletteUsage::tolerant, 0);
+  SetPaletteEntryColor(palette, 0, &color);
+  SetPortPalette(window, palette, false);
+  ActivatePortPalette(window);
+  return palette;
+}
+
+TEST(FullScreen, KeepsItsPaletteWhenItHasChangedTheScreensSize) {
+  constexpr RGBTriple teal{0x1212, 0x7878, 0x7A7A}, rust{0xB4B4, 0x4646, 0x1E1E};
+  const desktop::Mode mode = desktop::mode();
+  desktop::setMode({mode.width, mode.height, 8});
+  {
+    const TestWindow behind({100, 100, 200, 300});
+    ColorPalette** const itsPalette = givePalette(behind, rust);
+    FullScreenState* state = nullptr;
+    ToolboxWindow* window = nullptr;
+    std::int16_t width = 640, height = 480;
+    ASSERT_EQ(FullScreenBegin(&state, nullptr, &width, &height, &window, nullptr, 0), 0);
+    ColorPalette** const palette = givePalette(window, teal);
+    SetCurrentPort(window);
+    SetForegroundRGB(&teal);
+    PaintRectangle(&window->portRect);
+    dispatchMessages();
+    EXPECT_EQ(desktop::picture().at(5, 5), 0x12787Au);
+    FullScreenEnd(state, 0);
+    for (ColorPalette** each : {palette, itsPalette}) FreeColorPalette(each);
+  }
+  desktop::setMode(mode);
 }
 
 struct AboutBox {
