@@ -70,11 +70,13 @@ void adjustMenus(TextEditHandle text) {
     MenuCheckItem(menu, item++, same & styleColor && style.color == color);
 }
 
-/// Key events name keys; the characters that they make only come as messages.
+/// Key events name keys; the characters that they make only come as messages. Control-M and
+/// control-H make those of return and backspace.
 platform::LRESULT noteProcedure(platform::HWND native, std::uint32_t message,
                                 platform::WPARAM wParam, platform::LPARAM lParam) {
   ToolboxWindow* window = WindowFromNativeWindow(native);
-  const bool isText = wParam >= ' ' || wParam == editReturn || wParam == editBackspace;
+  const bool isText = wParam >= ' ' || ((wParam == editReturn || wParam == editBackspace) &&
+                                        platform::GetKeyState(platform::VK_CONTROL) >= 0);
   if (message == platform::WM_CHAR && isText)
     TextEditKey(static_cast<std::int16_t>(wParam), textOf(window));
   if (message == platform::WM_SIZE) fitTextTo(window);
