@@ -118,6 +118,16 @@ void purge(std::int64_t count) {
   }
 }
 
+/// A process may be allowed less than the budget. What the system refuses then fits once all has
+/// gone that can.
+template <typename Allocate>
+auto* allocateOrPurge(Allocate allocate) {
+  auto* const block = allocate();
+  if (block) return block;
+  purge(purgeEverything);
+  return allocate();
+}
+
 void purgeIfOverBudget(std::int64_t request) {
   const std::int64_t quarter = (manager->budget / 4 + 0x80000) & ~std::int64_t{0xFFFFF};
   if (manager->inUse + request >= manager->budget || manager->purgeable + request >= quarter)
@@ -140,7 +150,8 @@ bool allocateBlockFor(HandleRecord& record, std::int64_t size, bool cleared = fa
   const std::uint32_t capacity = capacityFor(size);
   purgeIfOverBudget(charge(size));
   if (!hasRoomFor(charge(size))) return false;
-  void* block = cleared ? std::calloc(1, capacity) : std::malloc(capacity);
+  void* block =
+      allocateOrPurge([&] { return cleared ? std::calloc(1, capacity) : std::malloc(capacity); });
   if (!block) return false;
   const Changing change(record);
   record.block = block;
@@ -169,7 +180,7 @@ bool resizeAllowingMove(HandleRecord& record, std::int64_t size) {
   const Changing change(record);
   openBlock(record, record.capacity);
   manager->blocks.remove(&record);
-  void* block = std::realloc(record.block, capacity);
+  void* block = allocateOrPurge([&] { return std::realloc(record.block, capacity); });
   if (block) {
     manager->inUse += charge(size) - charge(record.size);
     record.block = block;
@@ -183,7 +194,8 @@ bool resizeAllowingMove(HandleRecord& record, std::int64_t size) {
 
 HandleRecord* takeRecord(BlockKind kind) {
   if (!manager->firstFree) {
-    if (hasRoomFor(RecordSlabs::slabBytes)) manager->firstFree = manager->slabs.add();
+    if (hasRoomFor(RecordSlabs::slabBytes))
+      manager->firstFree = allocateOrPurge([] { return manager->slabs.add(); });
     if (!manager->firstFree) return nullptr;
     manager->inUse += RecordSlabs::slabBytes;
   }

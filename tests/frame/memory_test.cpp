@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
+#include <sys/resource.h>
 
+#include <fstream>
 #include <limits>
 #include <string>
 
@@ -13,7 +15,7 @@ constexpr std::int32_t impossibleSizes[] = {-1, -4, std::numeric_limits<std::int
 TEST(Memory, HandlesKeepTheirBytesWhileTheirSizeChanges) {
   const Handle handle = newHandle("abc");
   ResizeHandle(handle, 100000);
-  EXPECT_EQ(contentsOf(handle).substr(0, 3), "abc");
+  EXPECT_EQ(std::string_view(static_cast<char*>(*handle), 3), "abc");
   ResizeHandle(handle, 2);
   EXPECT_EQ(contentsOf(handle), "ab");
   EXPECT_EQ(HandleFromBlockPointer(*handle), handle);
@@ -136,6 +138,42 @@ TEST(Memory, NeverPurgesWhatAnOperationWorksOn) {
   EXPECT_EQ(contentsOf(copy), "source");
   EXPECT_EQ(contentsOf(source).substr(0, 6), "source");
   for (const Handle each : {much, source, grows, copy}) DestroyHandle(each);
+}
+
+/// The sanitizer lets the system refuse memory, and gives large blocks back to it.
+extern "C" const char* __asan_default_options() {
+  return "allocator_may_return_null=1:quarantine_size_mb=16";
+}
+
+TEST(Memory, PurgesWhatItCanWhenTheSystemRefuses) {
+  constexpr std::int32_t size = 32 << 20;
+  const std::pair<const char*, Handle (*)(Handle)> requests[] = {
+      {"new", [](Handle) { return AllocateHandle(size); }},
+      {"cleared", [](Handle) { return AllocateClearedHandle(size); }},
+      {"grown",
+       [](Handle handle) {
+         ResizeHandle(handle, size);
+         EXPECT_EQ(std::string_view(static_cast<char*>(*handle), 3), "abc");
+         return handle;
+       }},
+  };
+  rlimit before;
+  getrlimit(RLIMIT_AS, &before);
+  rlim_t pages = 0;
+  std::ifstream("/proc/self/statm") >> pages;
+  const rlimit narrow{pages * 4096 + size / 2 * 3, before.rlim_max};
+  for (const auto& [name, request] : requests) {
+    SCOPED_TRACE(name);
+    const Handle purgeable = AllocateHandle(size), small = newHandle("abc");
+    for (const Handle each : {purgeable, small}) MarkHandlePurgeable(each);
+    setrlimit(RLIMIT_AS, &narrow);
+    const Handle wanted = request(small);
+    setrlimit(RLIMIT_AS, &before);
+    EXPECT_EQ(GetHandleLength(wanted), size);
+    EXPECT_EQ(*purgeable, nullptr);
+    for (const Handle each : {purgeable, small}) DestroyHandle(each);
+    if (wanted != small) DestroyHandle(wanted);
+  }
 }
 
 TEST(Memory, CountsWhatIsInUse) {
