@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <sys/sysmacros.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -289,7 +290,8 @@ bool isReplaceable(std::string_view path) {
   const std::string folder = host.has_parent_path() ? host.parent_path() : ".";
   const bool mayGiveGroup =
       status.st_gid == ::getegid() || ::geteuid() == 0 || ::group_member(status.st_gid);
-  return status.st_nlink == 1 && status.st_uid == ::geteuid() && mayGiveGroup &&
+  const bool hasAccessList = ::getxattr(host.c_str(), "system.posix_acl_access", nullptr, 0) > 0;
+  return status.st_nlink == 1 && status.st_uid == ::geteuid() && mayGiveGroup && !hasAccessList &&
          ::faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) == 0;
 }
 

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -258,13 +259,26 @@ TEST_F(Forks, AreWrittenIntoWhereReplacingWouldShow) {
     }
     CloseFileRef(file);
   };
-  for (const std::string name : {"linked", "foreign", "locked/a"}) {
+  for (const std::string name : {"linked", "shared", "foreign", "locked/a"}) {
     folder.write(name, "data");
     folder.write(name + ".#Res", emptyFork());
   }
   fs::create_hard_link(folder.host("linked.#Res"), folder.host("second name"));
   saves("linked");
   EXPECT_EQ(folder.read("second name"), folder.read("linked.#Res"));
+
+  // A version; then what the owner, user 1234, the group, the mask and all others may do.
+  constexpr std::uint32_t none = 0xFFFFFFFF;
+  const std::vector<std::uint32_t> accessList{2,    0x60001, none, 0x60002, 1234, 4,
+                                              none, 0x60010, none, 32,      none};
+  std::vector<std::uint32_t> kept(accessList.size());
+  const std::string shared = folder.host("shared.#Res");
+  const char* const name = "system.posix_acl_access";
+  if (setxattr(shared.c_str(), name, accessList.data(), 4 * accessList.size(), 0) == 0) {
+    saves("shared");
+    getxattr(shared.c_str(), name, kept.data(), 4 * kept.size());
+    EXPECT_EQ(kept, accessList);
+  }  // else the disk has no such lists
 
   // Only the administrator can give files away, and only others are kept out of a folder.
   constexpr uid_t nobody = 65534;
