@@ -264,7 +264,8 @@ bool deleteOpen(std::string_view path, FileHandle file) {
 }
 
 bool deleteUnlocked(std::string_view path) {
-  const int file = ::open(hostPath(path).c_str(), O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW | O_RDWR);
+  const std::string host = hostPathOfNewFile(path);  // without a look through the folder
+  const int file = ::open(host.c_str(), O_CLOEXEC | O_NONBLOCK | O_NOFOLLOW | O_RDWR);
   if (file < 0) return false;
   const bool isDeleted = lockByte(file, F_WRLCK) == 0 && deleteOpen(path, FileHandle{file});
   lockByte(file, F_UNLCK);

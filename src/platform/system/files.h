@@ -90,7 +90,8 @@ bool MoveFileA(std::string_view from, std::string_view to);
 
 /// Deletes a file that this handle has open.
 bool deleteOpen(std::string_view path, FileHandle file);
-/// Deletes a file if a lock shows that no handle, here or elsewhere, has it locked.
+/// Deletes a file of exactly this name if a lock shows that no handle, here or elsewhere, has it
+/// locked.
 bool deleteUnlocked(std::string_view path);
 
 /// Puts one file in another's place in a single step. Handles of the new file stay valid, those of

@@ -2,6 +2,8 @@
 
 #include "storage/files/forks.h"
 
+#include <dirent.h>
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 #include <sys/stat.h>
@@ -16,6 +18,14 @@
 #include "support/temporary_folder.h"
 
 using namespace lumenfold;
+
+static int foldersRead = 0;
+
+extern "C" DIR* opendir(const char* name) {
+  static const auto next = reinterpret_cast<decltype(&opendir)>(dlsym(RTLD_NEXT, "opendir"));
+  ++foldersRead;
+  return next(name);
+}
 
 static std::string bigEndian(std::initializer_list<std::uint32_t> numbers) {
   std::string bytes;
@@ -246,6 +256,16 @@ TEST_F(Forks, ReplacingAForkIsAllOrNothing) {
   EXPECT_EQ(replaceFork(other, bytesOf(fresh)), fileLockedError);
   CloseFileRef(file);
   CloseFileRef(other);
+}
+
+TEST_F(Forks, AreReplacedWithoutALookThroughTheirFolder) {
+  folder.write("a", "data");
+  folder.write("a.#Res", emptyFork());
+  const FileReference file = openResourceFork("a");
+  foldersRead = 0;
+  EXPECT_EQ(replaceFork(file, bytesOf("fresh")), noError);
+  EXPECT_EQ(foldersRead, 0);
+  CloseFileRef(file);
 }
 
 TEST_F(Forks, AreWrittenIntoWhereReplacingWouldShow) {
