@@ -222,9 +222,10 @@ void serviceThreadMain(WorkerThread::Direction& direction) {
   }
 }
 
+/// The timer thread begins by waking the other for what is queued already.
 std::int16_t startTimerAndServiceThreads() {
-  const ErrorCode timerError = timerThread.start(timerThreadMain);
   const ErrorCode serviceError = serviceThread.start(serviceThreadMain);
+  const ErrorCode timerError = timerThread.start(timerThreadMain);
   return timerError ? timerError : serviceError;
 }
 

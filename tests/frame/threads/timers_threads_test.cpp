@@ -206,6 +206,20 @@ TEST(ServiceTasks, RunInTheirOrderWithoutTheLibraryLock) {
   EXPECT_EQ(dequeueServiceThreadTask(&tasks[0]), -1);
 }
 
+TEST(ServiceTasks, ThatWaitForTheirThreadRunWhenItStarts) {
+  const platform::StoppedClock clock;
+  static std::atomic<int> served;
+  served = 0;
+  ServiceTask task = {nullptr, 0, [](Word) { ++served; }, 0};
+  for (int start = 1; start <= 10; ++start) {
+    StopTimerAndServiceThreads();
+    QueueServiceThreadTask(&task);
+    StartTimerAndServiceThreads();
+    platform::letTimePass(0);
+    EXPECT_EQ(served, start);
+  }
+}
+
 TEST(Queues, KeepTheirElementsWhenManyThreadsUseThem) {
   QueueHeader queue;
   InitQueueHeader(&queue);
