@@ -932,25 +932,29 @@ TEST_F(Shown, AFrameThatFailsAtItsTimeIsTriedAgainAndToldAndTheFilmGoesOn) {
     }
 }
 
-TEST_F(Shown, AFilmThatStopsShowsTheFrameOfItsTimeAlsoWhenThatWasDropped) {
+TEST_F(Shown, AFilmThatStopsOrJumpsShowsTheFrameOfItsTimeAlsoWhenThatWasDropped) {
   FailingCodec::registerCodec();
   FailingCodec::failures = 0;
   FailingCodec::slow = 7;  // into the time of the next, which may be dropped
   FailingCodec::beingSlow = [] { platform::putClockForward(120); };
   moveToScreen();
-  for (const FourCharacterCode format : {pixelFormat::bgra, 32u}) {  // without and with a buffer
-    FailingCodec::format = format;
-    const Track track = FailingCodec::addTo(movie, 0);
-    goTo(0);
-    MovieStart(movie);
-    playFor(movie, 710, 10);
-    EXPECT_EQ(picture().at(1, 1) & 0xFF, 7u);
-    MovieStop(movie);
-    EXPECT_EQ(MovieGetTime(movie, nullptr) / frameDuration, 8);
-    TaskMovies(movie, 0);
-    EXPECT_EQ(picture().at(1, 1) & 0xFF, 8u);
-    TrackDispose(track);
-  }
+  const std::function<void()> deeds[] = {[&] { MovieStop(movie); },
+                                         [&] { MovieSetTimeValue(movie, 8 * frameDuration); }};
+  for (const FourCharacterCode format : {pixelFormat::bgra, 32u})  // without and with a buffer
+    for (const auto& stopOrJump : deeds) {
+      FailingCodec::format = format;
+      const Track track = FailingCodec::addTo(movie, 0);
+      goTo(0);
+      MovieStart(movie);
+      playFor(movie, 710, 10);
+      EXPECT_EQ(picture().at(1, 1) & 0xFF, 7u);
+      stopOrJump();
+      EXPECT_EQ(MovieGetTime(movie, nullptr) / frameDuration, 8);
+      TaskMovies(movie, 0);
+      EXPECT_EQ(picture().at(1, 1) & 0xFF, 8u);
+      MovieStop(movie);
+      TrackDispose(track);
+    }
   FailingCodec::slow = -1;
 }
 
