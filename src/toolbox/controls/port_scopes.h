@@ -8,6 +8,7 @@
 
 #include "drawing/colors/colors.h"
 #include "drawing/geometry/work_region.h"
+#include "drawing/ports/drawing_state.h"
 #include "drawing/ports/ports.h"
 #include "toolbox/windows/window_list.h"
 #include "toolbox/windows/window_port_scope.h"
@@ -34,47 +35,34 @@ class ColorsScope {
   RGBTriple foreground_{}, background_{};
 };
 
-/// The plain pen.
-class PenScope {
- public:
-  PenScope() {
-    CopyPenSettings(&before_);
-    ResetPen();
-  }
-  ~PenScope() { RestorePenSettings(&before_); }
-  PenScope(const PenScope&) = delete;
+/// By themselves, text that leaves its ground as it is.
+struct TextSettings {
+  std::int16_t font = 0, size = 0;
+  std::uint8_t face = 0;
+  std::int16_t mode = sourceOr;
 
- private:
-  PenSettings before_{};
-};
-
-/// Text that leaves its ground as it is.
-class TextScope {
- public:
-  TextScope(std::int16_t font, std::int16_t size, std::uint8_t face = 0) {
-    set({font, size, face, sourceOr});
-  }
-  ~TextScope() { set(before_); }
-  TextScope(const TextScope&) = delete;
-
- private:
-  struct Settings {
-    std::int16_t font, size;
-    std::uint8_t face;
-    std::int16_t mode;
-  };
-  static Settings of(const DrawingPort& port) {
+  static TextSettings of(const DrawingPort& port) {
     return {static_cast<std::int16_t>(port.font), static_cast<std::int16_t>(port.textSize),
             port.face, static_cast<std::int16_t>(port.textMode)};
   }
-  static void set(const Settings& settings) {
-    SetPortTextFont(settings.font);
-    SetPortTextSize(settings.size);
-    SetPortTextFace(settings.face);
-    SetPortTextMode(settings.mode);
+  void use() const {
+    SetPortTextFont(font);
+    SetPortTextSize(size);
+    SetPortTextFace(face);
+    SetPortTextMode(mode);
   }
+};
 
-  const Settings before_ = of(*currentPort());
+class TextScope {
+ public:
+  TextScope(std::int16_t font, std::int16_t size, std::uint8_t face = 0) {
+    TextSettings{font, size, face}.use();
+  }
+  ~TextScope() { before_.use(); }
+  TextScope(const TextScope&) = delete;
+
+ private:
+  const TextSettings before_ = TextSettings::of(*currentPort());
 };
 
 /// Gives the clip back, whatever it is set to meanwhile.
@@ -92,14 +80,16 @@ class ClipScope {
 };
 
 /// What the library draws of a control in its owner's port begins at the client area's corner, is
-/// unclipped, and black on a ground of its own or that of the window's class. What the client has
-/// left there comes back at the end, and while a Lent lasts: it may have closed the window by then.
+/// unclipped, and black on a ground of its own or that of the window's class, with a plain pen.
+/// What the client has left there comes back at the end, and while a Lent lasts: it may have closed
+/// the window by then.
 class ControlLookScope {
  public:
   explicit ControlLookScope(const ToolboxWindow* owner)
       : ControlLookScope(owner, colorOfNative(classBackground(nativeWindowOf(owner)))) {}
-  ControlLookScope(const ToolboxWindow* owner, const RGBTriple& ground)
-      : window_(nativeWindowOf(owner)), background_(ground) {
+  ControlLookScope(const ToolboxWindow* owner, const RGBTriple& ground,
+                   const TextSettings& text = {})
+      : window_(nativeWindowOf(owner)), background_(ground), text_(text) {
     SetRegionToRect(clip_, &wideOpenRectangle);
     exchange();
   }
@@ -135,12 +125,21 @@ class ControlLookScope {
     SetBackgroundRGB(&background_);
     foreground_ = foreground;
     background_ = background;
+    const TextSettings text = TextSettings::of(*window);
+    text_.use();
+    text_ = text;
+    PenSettings pen;
+    CopyPenSettings(&pen);
+    RestorePenSettings(&pen_);
+    pen_ = pen;
   }
 
   const platform::HWND window_;
   PointVH origin_{};
   WorkRegion clip_;
   RGBTriple foreground_{}, background_;
+  TextSettings text_;
+  PenSettings pen_{{}, {1, 1}, patternCopy, {drawingGlobals().black}};
 };
 
 inline FontInfo currentFontInfo() {

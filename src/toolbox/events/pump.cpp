@@ -11,6 +11,7 @@
 #include "toolbox/dialogs/modal_states.h"
 #include "toolbox/events/events.h"
 #include "toolbox/windows/window_list.h"
+#include "toolbox/windows/window_port_scope.h"
 
 namespace lumenfold {
 
@@ -72,6 +73,7 @@ bool pumpMessage(bool withCharacters, bool withClosing) {
   const std::uint32_t flags = peekPastQuit | (withCharacters ? 0 : peekPastCharacters) |
                               (withClosing ? 0 : peekPastClosing);
   const WaitScope waits;
+  const ChildPlaceScope clients(currentPort(), nullptr);  // also while somebody holds a control
   MSG message;
   if (!PeekMessageA(&message, nullptr, 0, 0, PM_REMOVE | flags)) {
     sleepOnClock(idleMilliseconds);

@@ -178,6 +178,7 @@ ErrorCode noticeWindowChange(DrawingPort* port) {
 
 /// All of the child's place belongs to the port then, also where an update would leave it out.
 HWND setDrawingChild(ToolboxWindow* window, HWND child) {
+  if (infoOf(window).drawingChild == child) return child;  // whoever draws next learns of a move
   const AccessMutexScope nobodyDraws;
   noticeWindowChange(window);
   const HWND before = std::exchange(infoOf(window).drawingChild, child);

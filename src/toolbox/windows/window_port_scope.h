@@ -3,6 +3,7 @@
 #include <lumenfold/offscreen.h>
 
 #include "drawing/ports/ports.h"
+#include "frame/threads/library_lock.h"
 #include "toolbox/windows/window_list.h"
 #include "toolbox/windows/window_regions.h"
 
@@ -19,22 +20,37 @@ class WindowPortScope {
   CurrentPortScope before_;
 };
 
-/// The same for what a child window shows through its owner's port, which otherwise leaves the
-/// children out.
-class ChildDrawingScope {
+/// A child of the window has its place in the window's port, which otherwise leaves the children
+/// out; with null none does. Not while the thread sleeps without the library lock.
+class ChildPlaceScope final : ProcessSettingScope {
  public:
-  ChildDrawingScope(ToolboxWindow* owner, platform::HWND child) : owner_(owner), port_(owner) {
-    if (listedWindow(owner)) before_ = setDrawingChild(owner, child);
+  ChildPlaceScope(const DrawingPort* owner, platform::HWND child)
+      : window_(nativeWindowOf(owner)), child_(child) {
+    exchange();
   }
-  ~ChildDrawingScope() {
-    if (listedWindow(owner_)) setDrawingChild(owner_, before_);
+  ~ChildPlaceScope() {
+    resumeLibraryLock();  // an exception may come out of a suspension
+    exchange();
   }
-  ChildDrawingScope(const ChildDrawingScope&) = delete;
 
  private:
-  ToolboxWindow* owner_;
-  platform::HWND before_ = nullptr;
+  void exchange() override {
+    if (ToolboxWindow* owner = windowOf(window_)) child_ = setDrawingChild(owner, child_);
+  }
+
+  const platform::HWND window_;
+  platform::HWND child_;
+};
+
+/// Makes a window current for what a child of it shows through its port.
+class ChildDrawingScope {
+ public:
+  ChildDrawingScope(ToolboxWindow* owner, platform::HWND child)
+      : port_(owner), place_(owner, child) {}
+
+ private:
   WindowPortScope port_;
+  ChildPlaceScope place_;
 };
 
 }  // namespace lumenfold

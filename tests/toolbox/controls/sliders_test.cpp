@@ -6,6 +6,7 @@
 #include "support/compiled_resources.h"
 #include "support/control_sheet.h"
 #include "support/slider_pictures.h"
+#include "toolbox/controls/port_scopes.h"
 #include "toolbox/controls/sliders/number_text.h"
 
 using namespace lumenfold;
@@ -190,6 +191,39 @@ TEST_F(PictureSlider, StaysWhenItsActionPaintsTheWholeWindow) {
   const POINT track = pointIn(document, {60, 80});
   EXPECT_EQ(desktop::picture().at(track.x, track.y), 0xFF0000u);
   ControlDispose(slider);
+}
+
+TEST_F(PictureSlider, AndTheLevelSliderLeaveTheWindowToTheClientWhileTheyAreHeld) {
+  const ApplicationFrameRecord frame{};
+  ASSERT_TRUE(CreateApplicationFrame(&frame));  // else nobody hears of messages meanwhile
+  for (const int definition : {controlDefinition::slider, controlDefinition::levelSlider}) {
+    const TestWindow document({60, 520, 200, 800});
+    SetClientWindowProcedure(document, [](HWND window, std::uint32_t message, WPARAM, LPARAM) {
+      if (message != WM_PAINT) return LRESULT{0};
+      ValidateRect(window, nullptr);
+      EraseRectangle(&GetCurrentPort(nullptr)->portRect);
+      drawTextAt(20, 20, "The client's own words");
+      return LRESULT{0};
+    });
+    SetCurrentPort(document);
+    const ControlHandle slider =
+        ControlCreate(document, &place, nullptr, true, 30, 0, 100, definition, 0);
+    dispatchMessages();
+    const Rectangle thumb = thumbOf(slider);
+    const PointVH middle{static_cast<std::int16_t>(thumb.top + 6),
+                         static_cast<std::int16_t>(thumb.left + 7)};
+    std::vector<std::uint32_t> held;
+    user.press(pointIn(document, middle)).wait(100).then([&] {
+      held = desktop::picture().pixels;
+      constexpr RECT corner{0, 0, 1, 1};
+      InvalidateRect(document.native(), &corner, false);
+    });
+    user.wait(100).then([&] { EXPECT_TRUE(desktop::picture().pixels == held) << definition; });
+    user.release();
+    user.finish();
+    ControlDispose(slider);
+  }
+  DestroyApplicationFrame();
 }
 
 TEST_F(PictureSlider, LeavesTheOneAloneThatTakesItsPlaceWhenItsActionRebuildsThePanel) {

@@ -31,8 +31,8 @@ Rectangle bodyOf(ControlHandle control) {
 LevelSlider::LevelSlider(ControlHandle control)
     : control_(control),
       port_((*control)->owner),
-      look_((*control)->owner, groundOf(control)),
-      text_(state().labelFont, state().labelSize, state().labelFace),
+      look_((*control)->owner, groundOf(control),
+            {state().labelFont, state().labelSize, state().labelFace}),
       body_(bodyOf(control)) {
   state().body = body_;
 }
@@ -117,7 +117,6 @@ int LevelSlider::neededHeight() const {
 }
 
 void LevelSlider::findThumbRegion(ScanRegion** out, bool withBalloon) const {
-  const PenScope pen;
   StartRegionRecording();
   MovePenTo(placeOf(value()) - 6, body_.top);
   drawSteps({{13, 0}, {0, 1}, {1, 1}, {0, 7}, {-7, 7}, {-2, 0}, {-6, -6}, {0, -9}, {1, -1}});
@@ -133,7 +132,6 @@ void LevelSlider::addBalloon(ScanRegion** region) const {
   const int width = 2 * std::max((measure(textFor(value())) + slant) / 2, slant + 4) + 6;
   const int height = 2 * slant + font.leading + font.ascent;
   const int left = std::min(std::max<int>(tip - width / 2, body_.left), body_.right - width);
-  const PenScope pen;
   StartRegionRecording();
   MovePenTo(tip, body_.top + 22 - 2 * slant);
   drawSteps({{slant, slant},

@@ -62,7 +62,6 @@ class LevelSlider {
   ControlHandle control_;
   WindowPortScope port_;
   mutable ControlLookScope look_;
-  TextScope text_;
   Rectangle body_;
 };
 

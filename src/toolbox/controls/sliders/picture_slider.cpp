@@ -175,7 +175,6 @@ class PictureSlider {
   void draw() const {
     const WindowPortScope port((*control_)->owner);
     const ControlLookScope look((*control_)->owner, ground_);
-    const PenScope pen;
     drawScale();
     drawBody();
     if ((*control_)->hilite != inactiveHilite) return;

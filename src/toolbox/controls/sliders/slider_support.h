@@ -72,7 +72,6 @@ void redrawThrough(DrawingPort* world, Rectangle area, Draw draw) {
   GetBackgroundRGB(&ground);
   const auto drawAll = [&] {
     const ColorsScope colors(ColorsScope::black, ground);
-    const PenScope pen;
     EraseRectangle(&area);
     draw();
   };
