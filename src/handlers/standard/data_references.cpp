@@ -257,7 +257,9 @@ std::int32_t StandardHandler::getChunkDataHandler(std::int32_t chunk, InstanceRe
   ChunkPlace place;
   if (!table_ || SampleTableChunkToSample(target_, chunk, &place) != noError) return parameterError;
   const std::int16_t index = table_->dataReferenceOf(place.descriptionIndex);
-  if (index == 0 || openReading(index) != noError) return parameterError;
+  const std::int32_t error = index == 0 ? parameterError : openReading(index);
+  if (error)
+    return error == changedMeanwhileError || error == tooManyFilesError ? error : parameterError;
   tell(handler, entryAt(index)->handler);
   return noError;
 }
@@ -315,6 +317,8 @@ std::int32_t StandardHandler::openReading(std::int16_t index) {
   if (!entry) return noDataHandlerError;
   if (entry->reading) return noError;
   if (const std::int32_t error = giveReference(*entry)) return error;
+  if (movie_ && leadsToItsFile(**movie_, entry->reference, entry->type) && hasLostItsFile(**movie_))
+    return changedMeanwhileError;
   sendPlaybackHints(index);
   const std::int32_t error = DataHandlerOpenForRead(entry->handler);
   entry->reading = error == noError;

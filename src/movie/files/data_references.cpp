@@ -11,6 +11,7 @@
 #include "components/searching.h"
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
+#include "frame/text.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
 #include "movie/files/lost_files.h"
@@ -171,6 +172,12 @@ bool hasLostItsFile(const MovieRecord& movie) {
 bool hasItsFile(const MovieRecord& movie) {
   const auto present = presentFile(movie);
   return present && movie.defaultFile->isOf(*present);
+}
+
+bool leadsToItsFile(const MovieRecord& movie, Handle reference, FourCharacterCode type) {
+  return movie.defaultFile && type == fileReferenceType &&
+         equalsIgnoringCase(storedPath(bytesOf(reference)),
+                            storedPath(bytesOf(movie.defaultDataReference)));
 }
 
 void noteDefaultFile(MovieRecord& movie) {

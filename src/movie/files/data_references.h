@@ -22,6 +22,8 @@ std::string defaultPath(const MovieRecord& movie);
 /// Whether the file that the movie knows lies there, or another. Neither when there is none.
 bool hasItsFile(const MovieRecord& movie);
 bool hasLostItsFile(const MovieRecord& movie);
+/// Whether a reference names the place of the movie's own file, whatever lies there.
+bool leadsToItsFile(const MovieRecord& movie, Handle reference, FourCharacterCode type);
 /// The movie has just been written to what lies there, or has it open.
 void noteDefaultFile(MovieRecord& movie);
 /// The movie had it open until now. It isn't what lies there if that has another identity.

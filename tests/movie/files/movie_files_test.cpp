@@ -293,6 +293,38 @@ TEST_F(MovieFiles, AFilmThatWasReplacedDoesNotDestroyTheNewOne) {
     }
 }
 
+TEST_F(MovieFiles, AFilmThatWasReplacedShowsNothingOfTheNewOne) {
+  const auto make = [](const FileSpec& file, std::uint8_t blue) {
+    FileMovie made(file);
+    addVideoTrack(made, {.blue = blue});
+    made.save();
+  };
+  for (const bool isActive : {false, true}) {
+    SCOPED_TRACE(isActive);
+    make(spec, 1);
+    make(folder.spec("scratch.mov"), 2);
+    make(folder.spec("new.mov"), 3);
+    const OwnedMovie film = openMovie(spec, isActive ? newMovieActive : 0);
+    ASSERT_EQ(MovieInsertSegment(openMovie(folder.spec("scratch.mov")), film, 0, 600, 600), 0);
+    std::filesystem::rename(folder.host("new.mov"), folder.host("a.mov"));
+
+    const Track track = MovieGetTrackByIndex(film, 1);
+    const ErrorCode expected = isActive ? noError : changedMeanwhileError;
+    const TestHandle data;
+    EXPECT_EQ(MediaGetSample(TrackGetMedia(track), data, 0, nullptr, 60, nullptr, nullptr, nullptr,
+                             nullptr, 1, nullptr, nullptr),
+              expected);
+    if (isActive) {
+      EXPECT_EQ(data.bytes(), frameBytes({.blue = 1}, 1));
+    }
+    EXPECT_EQ(sampleAt(track, 660), frameBytes({.blue = 2}, 1));
+    const FileSpec flat = folder.spec("flat.mov");
+    const OwnedMovie copy(MovieFlattenToNew(film, 0, &flat, 0, 0, createDeletingFirst));
+    EXPECT_EQ(TakeMovieError(), expected);
+    EXPECT_EQ(copy != nullptr, isActive);
+  }
+}
+
 TEST_F(MovieFiles, AFilmThatWasMovedIsSavedAndADeletedOneIsRefused) {
   for (const bool isMoved : {true, false}) {
     SCOPED_TRACE(isMoved);
