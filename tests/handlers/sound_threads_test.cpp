@@ -243,6 +243,16 @@ class LoopingSound : public SoundTrack {
     MovieSetActive(movie, true);
     setLooping(movie);
   }
+  testing::AssertionResult isHeardAtItsTime() {
+    const platform::SoundListener listener;
+    playFor(movie, 60);
+    const Frames heard = audible(listener.heard());
+    const TimeValue now = TimeBaseGetTime(MovieGetTimeBase(movie), rate, nullptr);
+    if (!heard.empty() && std::abs(heard.back().left - now) < rate / 100)
+      return testing::AssertionSuccess();
+    return testing::AssertionFailure()
+           << (heard.empty() ? 0 : heard.back().left) << " at a time of " << now;
+  }
 };
 
 TEST_F(LoopingSound, HasNoHolesAndKeepsTime) {
@@ -280,6 +290,19 @@ TEST_F(LoopingSound, FollowsTheMovieThatJumpsOrStopsWhereItWraps) {
   const platform::SoundListener afterwards;
   playFor(movie, 1000);
   EXPECT_EQ(audible(afterwards.heard()), Frames{});
+}
+
+TEST_F(LoopingSound, IsHeardAtTheMoviesTimeAfterAStandstillOverItsEnd) {
+  for (int milliseconds = 150; milliseconds < 2000; milliseconds += 170) {
+    MovieSetTimeValue(movie, 0);
+    MovieStart(movie);
+    playFor(movie, 900);
+    platform::putClockForward(milliseconds);
+    playFor(movie, 100);
+    EXPECT_TRUE(isHeardAtItsTime()) << milliseconds;
+    MovieStop(movie);
+    playFor(movie, 500);
+  }
 }
 
 /// The device takes its samples a quarter of a second before they are heard.
@@ -440,6 +463,30 @@ TEST_F(SoundTrack, IsHeardAtTheMoviesTimeAfterAStandstill) {
     }
     MovieStop(movie);
   }
+}
+
+TEST_F(SoundTrack, LeavesOutNoMoreThanMinutesAfterHoursOfStandingStill) {
+  addSound();
+  MovieStart(movie);  // its clock is the device's
+  static std::atomic<int> passes;
+  static const SoundSamples second(rate);
+  static const AddressedSoundHeader repeated = soundHeaderFor(second, 1);
+  const auto playAgain = [](SoundChannel* channel, ChannelCommand* callback) {
+    ++passes;
+    const ChannelCommand play = {playSoundCommand, 0, toWord(&repeated)}, again = *callback;
+    QueueChannelCommand(channel, &play, true);
+    QueueChannelCommand(channel, &again, true);
+  };
+  SoundChannel* other = nullptr;
+  ASSERT_EQ(NewSoundChannel(&other, sampledSynthesizer, 0, playAgain), noError);
+  const ChannelCommand callback = {callbackCommand};
+  QueueChannelCommand(other, &callback, true);
+  playFor(movie, 500);
+  passes = 0;
+  platform::putClockForward(3600 * 1000);
+  playFor(movie, 500);
+  EXPECT_NEAR(passes, 600, 2);
+  DisposeSoundChannel(other, true);
 }
 
 TEST_F(SoundTrack, FollowsBalanceAndAnotherTracksGain) {

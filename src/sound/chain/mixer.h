@@ -13,8 +13,9 @@
 
 namespace lumenfold {
 
-/// For the whole mixer: how many microseconds after the next pull its frames will be heard. A
-/// device pulls ahead, and sources that start at a time must not depend on how far.
+/// For the whole mixer: how many microseconds after the next pull its frames will be heard; less
+/// than 0 if they should have been already. A device pulls ahead, and sources that start at a time
+/// must not depend on how far.
 inline constexpr FourCharacterCode soundAheadInfo = "ahed"_4cc;
 
 /// Of a device: whether its mixer is pulled, or what it has pulled is still heard. The mixer of a

@@ -140,7 +140,7 @@ std::uint32_t OutputDevice::feed() {
   // A card that is faster than the clock has played more than that knows, but holds no more.
   const double mostQueued = std::max(prepared_.bufferCount, 2u) * durationOf(widened_);
   while (playing_ && stream_->hasRoom())
-    if (const auto samples = pull(); !samples.empty()) {
+    if (const auto samples = pull(std::max(runsDryAt_ - presentTime(), 0.0)); !samples.empty()) {
       const double now = presentTime();
       runsDryAt_ = std::min(std::max(runsDryAt_, now) + durationOf(samples), now + mostQueued);
       stream_->write(samples);
@@ -156,23 +156,26 @@ std::uint32_t OutputDevice::feed() {
 /// While the process or the sound card stood still, a movie's picture has gone on with the clock.
 /// So does its sound: what nobody could hear is left out. True when the stream goes on after that.
 bool OutputDevice::leaveOutLostTime() {
-  constexpr double usualDelay = 100'000;  // of a busy machine
+  constexpr double usualDelay = 100'000;        // of a busy machine
+  constexpr double mostLeftOut = 600 * second;  // others wait for the sound lock meanwhile
   const double now = presentTime();
   if (now <= runsDryAt_ + usualDelay) return false;
   SoundClockHalt(clock_);  // it would make up for the loss as well
   if (!stream_->hasRoom()) return false;
   std::span<const std::uint8_t> block;
-  while (playing_ && runsDryAt_ < now) runsDryAt_ += durationOf(block = pull());
+  runsDryAt_ = std::max(runsDryAt_, now - mostLeftOut);
+  while (playing_ && runsDryAt_ < now)
+    runsDryAt_ += durationOf(block = pull(runsDryAt_ - presentTime()));
   if (runsDryAt_ > now) stream_->write(block.last(bytesIn(runsDryAt_ - now)));  // yet to be heard
   return true;
 }
 
-/// One block in the device's format. None means the end, unless `playing_` still holds.
-std::span<const std::uint8_t> OutputDevice::pull() {
+/// One block in the device's format, which will be heard so much later, or should have been earlier
+/// when that is negative. None means the end, unless `playing_` still holds.
+std::span<const std::uint8_t> OutputDevice::pull(double microsecondsAhead) {
   startedInPull_ = false;
   SoundBufferDescription* mixed = nullptr;
-  if (const double now = presentTime(); clock_)
-    SoundSetInfo(mixer_, 0, soundAheadInfo, std::lrint(std::max(runsDryAt_, now) - now));
+  if (clock_) SoundSetInfo(mixer_, 0, soundAheadInfo, std::lrint(microsecondsAhead));
   if (SoundNextBuffer(mixer_, &mixed) != noError || !mixed || mixed->frameCount <= 0) {
     playing_ = startedInPull_;
     return {};
@@ -201,7 +204,7 @@ double OutputDevice::durationOf(std::span<const std::uint8_t> samples) const {
 std::uint32_t OutputDevice::playIntoNothing() {
   const double now = presentTime();
   if (now > silentUntil_ + durationOf(widened_)) silentUntil_ = now;  // more than a block late
-  while (playing_ && silentUntil_ <= now) silentUntil_ += durationOf(pull());
+  while (playing_ && silentUntil_ <= now) silentUntil_ += durationOf(pull(0));
   return playing_ ? static_cast<std::uint32_t>(std::ceil((silentUntil_ - now) / 1000))
                   : untilSignalled;
 }

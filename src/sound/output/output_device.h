@@ -82,7 +82,7 @@ class OutputDevice {
   void play();
   std::uint32_t feed();
   bool leaveOutLostTime();
-  std::span<const std::uint8_t> pull();
+  std::span<const std::uint8_t> pull(double microsecondsAhead);
   /// In microseconds, with their parts: blocks add up to hours.
   double durationOf(std::span<const std::uint8_t> samples) const;
   std::size_t bytesIn(double microseconds) const;  // of whole frames
