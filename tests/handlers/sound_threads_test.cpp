@@ -292,6 +292,20 @@ TEST_F(LoopingSound, FollowsTheMovieThatJumpsOrStopsWhereItWraps) {
   EXPECT_EQ(audible(afterwards.heard()), Frames{});
 }
 
+TEST_F(LoopingSound, GoesOnWhereALoopOverItsBeginningGrows) {
+  for (const TimeValue end : {400, 600}) {
+    MovieSetPlaySegment(movie, 0, 300);
+    MovieSetTimeValue(movie, 0);
+    MovieStart(movie);
+    playFor(movie, 200);
+    MovieSetPlaySegment(movie, 0, end);
+    playFor(movie, 350);
+    EXPECT_TRUE(isHeardAtItsTime());
+    MovieStop(movie);
+    playFor(movie, 500);
+  }
+}
+
 TEST_F(LoopingSound, IsHeardAtTheMoviesTimeAfterAStandstillOverItsEnd) {
   for (int milliseconds = 150; milliseconds < 2000; milliseconds += 170) {
     MovieSetTimeValue(movie, 0);

@@ -329,7 +329,10 @@ std::int32_t SoundHandler::timeChanged() {
 
 void SoundHandler::refreshPlayRange() {
   const TimeSpan before = std::exchange(playRange_, findPlayRange());
-  if (playRange_.start != before.start || playRange_.end < before.end) stop();
+  const bool hasNextPass = cursor_ && cursor_->wrapped;  // queued behind the end before
+  if (playRange_.start != before.start || playRange_.end < before.end ||
+      (playRange_.end > before.end && hasNextPass))
+    stop();
   if (playRange_.start < 0) closeChannel();
 }
 
