@@ -306,6 +306,30 @@ TEST_F(LoopingSound, GoesOnWhereALoopOverItsBeginningGrows) {
   }
 }
 
+TEST_F(LoopingSound, EndsWithTheFilmWhenItsLoopIsSwitchedOffWhileNobodyLooks) {
+  const std::function<void()> meanwhile[] = {[] { platform::letTimePass(300); },
+                                             [&] {
+                                               MovieSetVolume(movie, 0);
+                                               playFor(movie, 300);
+                                               MovieSetVolume(movie, fullMovieVolume);
+                                             }};
+  for (const auto& wait : meanwhile)
+    for (const std::uint32_t hints : {0u, hintLooping}) {
+      setLooping(movie);
+      MovieSetTimeValue(movie, 0);
+      MovieStart(movie);
+      playFor(movie, 800);
+      TimeBaseSetFlags(MovieGetTimeBase(movie), 0);
+      MovieSetMediaFlags(movie, hints, hintLooping);
+      wait();
+      const platform::SoundListener listener;
+      playFor(movie, 1500);
+      EXPECT_EQ(audible(listener.heard()).size(), 0u) << hints;
+      MovieStop(movie);
+      playFor(movie, 500);
+    }
+}
+
 TEST_F(LoopingSound, IsHeardAtTheMoviesTimeAfterAStandstillOverItsEnd) {
   for (int milliseconds = 150; milliseconds < 2000; milliseconds += 170) {
     MovieSetTimeValue(movie, 0);

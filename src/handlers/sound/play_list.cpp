@@ -28,6 +28,11 @@ void setPitch(SoundHeader& header, SampleRate sampleRate, double factor) {
   header.sampleRate = static_cast<SampleRate>(factor * sampleRate);
 }
 
+/// Not back and forth. A client may change that at any moment.
+bool wrapsAtItsEnd(TimeBase base) {
+  return (TimeBaseGetFlags(base) & (timeBaseLoops | timeBasePalindrome)) == timeBaseLoops;
+}
+
 /// Another format needs another chain, which the feeding thread can't build.
 bool mayFollow(const SoundRun& run, const SoundRun& next) {
   return next.wrapped == run.wrapped && !next.played && next.start == run.end &&
@@ -36,7 +41,8 @@ bool mayFollow(const SoundRun& run, const SoundRun& next) {
 
 }  // namespace
 
-void PlayList::set(const Setting& setting) {
+void PlayList::set(Setting setting) {
+  if (setting.loop && !wrapsAtItsEnd(setting.timeBase)) setting.loop.reset();
   const auto nextPassAt = setting.loop ? findMoment(setting, setting.loop->second) : std::nullopt;
   Lock lock(mutex_);
   if (!playing_ || !playing_->wrapped) {
@@ -269,7 +275,7 @@ void PlayList::runEnded(SoundChannel*, ChannelCommand* command) {
 bool PlayList::reachesNextPass(const SoundRun& run, const SoundRun& next) const {
   return nextPassAt_ && !run.wrapped && next.wrapped && run.end == setting_.loop->second &&
          next.start == setting_.loop->first && next.chunk->isLoaded() &&
-         next.descriptionIndex == run.descriptionIndex;
+         next.descriptionIndex == run.descriptionIndex && wrapsAtItsEnd(setting_.timeBase);
 }
 
 // ---- Starting ----------------------------------------------------------------------------------

@@ -50,10 +50,10 @@ class PlayList {
     FixedPoint speed = 0;
     bool forward = true;
     bool clocked = false;  // the channel's clock drives the time base
-    std::optional<std::pair<PlayPosition, PlayPosition>> loop;  // if the time base wraps at its end
+    std::optional<std::pair<PlayPosition, PlayPosition>> loop;  // where the time base may wrap
   };
   /// A new speed takes effect at once; the direction changes only while nothing plays.
-  void set(const Setting&);
+  void set(Setting);
 
   void add(SoundRun);
   /// Stops the channel and empties the list.

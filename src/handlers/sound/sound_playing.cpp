@@ -154,9 +154,7 @@ void SoundHandler::tellPlayList() {
                                atRate(fixedOne, rate_),
                                forward_,
                                drivenTimeBase() != nullptr};
-  constexpr std::uint16_t loopFlags = timeBaseLoops | timeBasePalindrome;
-  const std::int64_t length = loopLength();
-  if (rate_ > 0 && length > 0 && (TimeBaseGetFlags(timeBase_) & loopFlags) == timeBaseLoops) {
+  if (const std::int64_t length = loopLength(); rate_ > 0 && length > 0) {
     const PlayPosition start = std::max(TimeBaseGetStartTime(timeBase_, movieScale_, nullptr), 0);
     setting.loop = {start, start + length};
   }
@@ -229,7 +227,7 @@ std::int32_t SoundHandler::idle(std::uint32_t flags, std::uint32_t* answer, Time
       now > positionOf(forward_ ? playRange_.end : playRange_.start) + lookAhead && !loops();
   const bool early = now < positionOf(forward_ ? playRange_.start : playRange_.end) - lookAhead;
   const bool stopped = hasStopped(now);
-  if (stopped && cursor_ && cursor_->position > now) stop();
+  if (stopped && cursor_ && (cursor_->wrapped || cursor_->position > now)) stop();
   if (volume_ <= 0 || gain_ < 0 || rate_ == 0 || over || early || stopped) {
     if (TrackChannel::refused) closeChannel();  // for the track that was refused
     return noError;
