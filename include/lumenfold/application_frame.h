@@ -23,7 +23,8 @@ struct ApplicationFrameRecord {
   OpenDocumentCallback openDocument = nullptr;
 };
 
-/// Opens the program's own file as a resource file too. 1, or 0 when there is no frame.
+/// Opens the program's own file as a resource file too. 1, or 0 when there is no frame: a process
+/// makes only one, also when the library is started anew.
 inline constexpr Operation<0x1d, 12, std::int32_t(const ApplicationFrameRecord*)>
     CreateApplicationFrame;
 /// Gives back its resource file, record and menu; the native window is left to the client. 1.

@@ -99,7 +99,9 @@ inline constexpr Operation<0x1e, 200, void(std::int16_t index, std::uint8_t prot
     ProtectDeviceEntry;
 inline constexpr Operation<0x1e, 201, void(std::int16_t index, std::uint8_t reserve)>
     ReserveDeviceEntry;
-/// `last` is the last place in the array. With a start of -1 each goes where its value says.
+/// `last` is the last place in the array. With a start of -1 each goes where its value says. The
+/// screen keeps ten colours of its own at either end, and moves the others when those are to
+/// change: to fade, change entries 10 to 245.
 inline constexpr Operation<0x1e, 202, void(std::int16_t start, std::int16_t last, ColorEntry*)>
     SetDeviceEntries;
 /// Null is the device's table: the source when saving, the destination when restoring. What is

@@ -6,8 +6,8 @@
 //
 // Each has a component (control_components.h) that shows it in a native child window, and that
 // window takes the clicks. In a window that is no dialog, buttons report them by WM_COMMAND, with
-// that child as lParam (SetClientWindowProcedure, ControlFindByNativeWindow). A null control does
-// nothing and reads as 0.
+// that child as lParam (SetClientWindowProcedure, ControlFindByNativeWindow). Check boxes, buttons
+// and pop-ups take keys there only after kCtrlFocus. A null control does nothing and reads as 0.
 #pragma once
 
 #include <lumenfold/components.h>
@@ -31,7 +31,7 @@ struct ToolboxControl {
   std::uint8_t visible, hilite;
   std::int16_t value, minimum, maximum;
   ControlDefinitionProc definition;  // null for the built-in kinds
-  Handle data;                       // the kind's: a pop-up's MenuHandle, a slider's state
+  Handle data;                       // the kind's: holds a pop-up's MenuHandle, a slider's state
   ControlActionProc action;
   Word reference;  // the client's
   std::uint8_t title[256];
@@ -44,7 +44,9 @@ struct ToolboxControl {
 /// A definition id is 16 times a family, plus a variation.
 namespace controlDefinition {
 inline constexpr std::int16_t pushButton = 0, checkBox = 1, radioButton = 2, scrollBar = 16,
-                              littleArrows = 96, groupBox = 160, editText = 272, userItem = 304;
+                              littleArrows = 96, groupBox = 160, userItem = 304;
+/// A key or pasted text that would make it longer than 30,000 characters is left out as a whole.
+inline constexpr std::int16_t editText = 272;
 inline constexpr std::int16_t staticText = 256;  // maximum 1: at the right
 inline constexpr std::int16_t icon = 288;        // maximum: 0 stop, 1 note, 2 caution
 /// The maximum is the id of a 'PICT'. It is drawn at its own size, whatever the rectangle: make the

@@ -1,6 +1,6 @@
 // The mouse cursor. Over a window's contents it is the arrow until the program sets another. That
-// one goes when the mouse gets to the frame or to another window: set it again on the next event
-// that finds the mouse in the contents.
+// one goes when the mouse gets to a frame, a control or the bare desktop, but stays over another
+// window's contents: set the right one on the next event that finds the mouse in a window.
 #pragma once
 
 #include <lumenfold/pixel_maps.h>
