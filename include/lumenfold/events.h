@@ -33,6 +33,8 @@ inline constexpr std::uint16_t mouseDown = 2, mouseUp = 4, keyDown = 8, keyUp = 
                                application = 0x8000, all = 0xFFFF;
 }
 
+/// Control makes characters of letters, too: control-M is a return, control-H a backspace,
+/// control-I a tab.
 namespace eventModifier {
 inline constexpr std::uint16_t activating = 1, buttonUp = 0x80, control = 0x100, shift = 0x200,
                                capitalsLock = 0x400, controlWithAlt = 0x800, alt = 0x1000;
@@ -69,7 +71,8 @@ inline constexpr Operation<
 /// that are not pumped yet.
 inline constexpr Operation<0x0e, 14, bool(std::uint16_t mask, ToolboxEvent* out)> EventAvailable;
 /// Looks at those messages first; with an application frame at the events too, and pumps once. No
-/// WM_CHAR then, as long as a key or click waits as an event.
+/// WM_CHAR then, as long as a key or click waits as an event; but a click on a control acts at
+/// once, also before keys that wait.
 inline constexpr Operation<0x0e, 16, bool(std::uint16_t mask, ToolboxEvent* out)>
     EventAvailableNative;
 /// Throws away the events and messages of the first mask's kinds that are not in the second.

@@ -131,6 +131,7 @@ struct ColorMatchTarget {
 };
 
 /// What is uncovered is erased, and takes the place of what `update` holds. With null it stays.
+/// What user items show moves along: invalidate their places, and where it went.
 inline constexpr Operation<
     0x1e, 87, void(const Rectangle*, std::int16_t dh, std::int16_t dv, ScanRegion** update)>
     ScrollRectangle;

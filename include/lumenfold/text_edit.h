@@ -116,6 +116,8 @@ struct ToolboxTextEdit {
 
 // ---- Life. Both answer null without memory.
 
+/// Letters reach a little beyond the destination's sides, and aren't erased there: a view with the
+/// same sides hides that.
 inline constexpr Operation<0x27, 2,
                            TextEditHandle(const Rectangle* destination, const Rectangle* view)>
     TextEditNew;
@@ -179,7 +181,7 @@ enum TextEditKeyCode : std::int16_t {
 inline constexpr Operation<0x27, 10, void(std::int16_t character, TextEditHandle)> TextEditKey;
 
 /// Both put the selection on the clipboard, with its styles, and up to 32,000 characters into the
-/// private scrap.
+/// private scrap. TextEditCut and TextEditDelete don't scroll: TextEditShowSelection does.
 inline constexpr Operation<0x27, 11, void(TextEditHandle)> TextEditCut;
 inline constexpr Operation<0x27, 12, void(TextEditHandle)> TextEditCopy;
 inline constexpr Operation<0x27, 14, void(TextEditHandle)> TextEditDelete;

@@ -58,7 +58,8 @@ inline constexpr Operation<0x2a, 6, void(ToolboxWindow*)> DisposeWindowRecord;
 // ---- Native windows
 
 /// Without a flag the library's procedure comes before the window's own. With the first one it only
-/// makes the port current and keeps close commands back.
+/// makes the port current and keeps close commands back. With either, portRect follows the window's
+/// size when something is drawn: until then, ask GetClientRect.
 inline constexpr std::uint32_t attachAsClientWindow = 1, attachWithoutSubclassing = 0x100;
 
 /// Gives a window a record, or counts one more use of the one that it has. Each wants a detach.
