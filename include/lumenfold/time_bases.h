@@ -48,7 +48,9 @@ inline constexpr Operation<2, 173, TimeValue(TimeBase, TimeScale, ScaledTime* ou
     TimeBaseGetStopTime;
 inline constexpr Operation<2, 174, void(TimeBase, const ScaledTime*)> TimeBaseSetStopTime;
 
-inline constexpr std::uint16_t timeBaseLoops = 1;       // sound without holes wants hintLooping too
+/// Sound without holes wants hintLooping too, and a loop over a part of a movie
+/// MovieSetPlaySegment.
+inline constexpr std::uint16_t timeBaseLoops = 1;
 inline constexpr std::uint16_t timeBasePalindrome = 2;  // turns round at both ends
 inline constexpr std::uint16_t timeBaseFixed = 4;       // setting the time is ignored
 inline constexpr Operation<2, 177, std::int16_t(TimeBase)> TimeBaseGetFlags;
