@@ -178,6 +178,31 @@ TEST_F(PictureSlider, AndTheLevelSliderStandOnThePortsBackgroundOfWhenTheyWereMa
   }
 }
 
+TEST_F(PictureSlider,
+       AndTheLevelSliderGiveAllOfTheirPlaceTheirGroundAndSpareTextsThatReachInThere) {
+  constexpr RGBTriple sand{0xFFFF, 0xCCCC, 0x6666};
+  constexpr Rectangle below{place.bottom, 20, place.bottom + 4, 252};
+  for (const int definition : {controlDefinition::slider, controlDefinition::levelSlider}) {
+    const TestWindow document({60, 520, 200, 800});
+    SetCurrentPort(document);
+    SetBackgroundRGB(&sand);
+    const ControlHandle slider =
+        ControlCreate(document, &place, CountedString("Title"), true, 0, 0, 100, definition, 0);
+    ControlCreate(document, &below, CountedString("Words that reach up into the slider"), true, 0,
+                  0, 0, controlDefinition::staticText, 0);
+    dispatchMessages();
+    const desktop::Image shown = desktop::picture();
+    for (const PointVH corner : {PointVH{place.top, place.left}, {place.top, place.right - 1}}) {
+      const POINT pixel = pointIn(document, corner);
+      EXPECT_EQ(shown.at(pixel.x, pixel.y), 0xFFCC66u) << definition;
+    }
+    for (const std::int16_t value : {100, 0}) ControlSetValue(slider, value);
+    dispatchMessages();
+    EXPECT_TRUE(desktop::picture().pixels == shown.pixels) << definition;
+    ControlDisposeAll(document);
+  }
+}
+
 TEST_F(PictureSlider, StaysWhenItsActionPaintsTheWholeWindow) {
   const TestWindow document({60, 520, 200, 800});
   const ControlHandle slider =

@@ -75,7 +75,7 @@ class CustomControl : public ControlKind {
     return showValue(control);
   }
   std::int32_t showValue(ControlHandle) {
-    if (IsWindowVisible(window())) sendInOwner(controlMessage::draw, thumbPart);
+    if (IsWindowVisible(window())) draw(thumbPart);
     return noError;
   }
 
@@ -86,8 +86,8 @@ class CustomControl : public ControlKind {
     send(controlMessage::thumbRegion, toWord<ScanRegion**>(thumb));
     if (!definition_ || !(PointInRegion(point, body) || PointInRegion(point, thumb)))
       return noError;
-    const ChildDrawingScope port(record().owner, window());
-    callInWaitScope(definition_, variation_, control_, controlMessage::drag, 1);
+    drawInOwner(
+        [this] { callInWaitScope(definition_, variation_, control_, controlMessage::drag, 1); });
     return noError;
   }
 
@@ -95,16 +95,25 @@ class CustomControl : public ControlKind {
   void send(std::int16_t message, Word parameter) const {
     if (definition_) definition_(variation_, control_, message, parameter);
   }
-  void sendInOwner(std::int16_t message, Word parameter) const {
-    const ChildDrawingScope port(record().owner, window());
-    send(message, parameter);
+  /// The definition may end the control.
+  template <typename Draw>
+  void drawInOwner(Draw draw) const {
+    ToolboxWindow* const owner = record().owner;
+    {
+      const ChildDrawingScope port(owner, window());
+      draw();
+    }
+    drawTextsThatStickOutSoon(owner);
+  }
+  void draw(Word parameter) const {
+    drawInOwner([&] { send(controlMessage::draw, parameter); });
   }
 
   Answer answer(const ChildMessage& m) {
     if (m.number == WM_GETDLGCODE) return DLGC_STATIC;
     if (m.number == WM_PAINT) {
       const PaintScope paint(m.window);
-      sendInOwner(controlMessage::draw, 0);
+      draw(0);
       return 0;
     }
     if (m.number == WM_LBUTTONDOWN && offerClick(m)) {

@@ -51,7 +51,7 @@ class LevelSlider {
   bool repeatSteps(int direction, PointVH press) const;
 
   void drawTitle() const;
-  DrawingPort* world() const;
+  DrawingPort* world(const Rectangle& place) const;
   void drawTrack() const;
   void drawTicks() const;
   bool labelsFit(int count) const;

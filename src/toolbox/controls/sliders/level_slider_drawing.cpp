@@ -82,8 +82,10 @@ void drawThumbOnDevice(std::int16_t, std::int16_t, GraphicsDevice** device, Word
 void LevelSlider::draw(bool withBalloon) const {
   constexpr int leastSize = 16;
   if (widthOf(body_) < leastSize || heightOf(body_) < leastSize) return;
-  drawTitle();
-  redrawThrough(world(), body_, [&] {
+  const Rectangle place = placeWithGround(control_, body_);
+  drawTitle();  // its letters reach out below
+  redrawThrough(world(place), place, [&] {
+    drawTitle();
     const TextScope labels(state().labelFont, state().labelSize, state().labelFace);
     drawTrack();
     drawTicks();
@@ -97,12 +99,12 @@ void LevelSlider::drawTitle() const {
   drawTextAt((*control_)->rectangle.left, (*control_)->rectangle.bottom, titleOf(control_));
 }
 
-/// Like the screen under the body, whatever its mode is by now. Null without memory.
-DrawingPort* LevelSlider::world() const {
+/// Like the screen in that place, whatever its mode is by now. Null without memory.
+DrawingPort* LevelSlider::world(const Rectangle& place) const {
   DrawingPort* kept = state().world;
   PointVH origin{};
   LocalToGlobalPoint(&origin);
-  const Rectangle global = offset(body_, origin.h, origin.v);
+  const Rectangle global = offset(place, origin.h, origin.v);
   if (kept) {
     const std::uint32_t changes = UpdateOffscreenWorld(&kept, 0, &global, nullptr, nullptr, 0);
     if (static_cast<std::int32_t>(changes) < 0) disposeWorld(kept);

@@ -54,7 +54,7 @@ class PictureSlider {
     layOut();
   }
   ~PictureSlider() {
-    for (DrawingPort** world : {&bodyImage_, &trackImage_, &thumbImage_}) disposeWorld(*world);
+    for (DrawingPort** world : {&wholeImage_, &trackImage_, &thumbImage_}) disposeWorld(*world);
   }
 
   /// Without its thumb's pictures it has no size, and does nothing.
@@ -127,10 +127,11 @@ class PictureSlider {
     track_ = rectangleOf(trackTop, body_.left + sideMargin, trackTop + trackHeight,
                          body_.right - sideMargin);
 
-    disposeWorld(bodyImage_);
+    place_ = placeWithGround(control_, body_);
+    disposeWorld(wholeImage_);
     disposeWorld(trackImage_);
     for (const FourCharacterCode depth : {32, 8, 2}) {
-      if (!(bodyImage_ = newErasedWorld(depth, body_))) continue;
+      if (!(wholeImage_ = newErasedWorld(depth, place_))) continue;
       if ((trackImage_ = newErasedWorld(depth, track_))) drawInWorld(trackImage_, paintTrackImage);
       break;
     }
@@ -171,20 +172,20 @@ class PictureSlider {
 
   // ---- Drawing
 
-  /// Ticks and labels reach out of the body, so they go into the window too.
+  /// Ticks and labels reach out of their place, so they go into the window too.
   void draw() const {
     const WindowPortScope port((*control_)->owner);
     const ControlLookScope look((*control_)->owner, ground_);
     drawScale();
-    drawBody();
+    drawAll();
     if ((*control_)->hilite != inactiveHilite) return;
     SetPenPattern(&greyPattern);
     SetPenMode(patternClear);
     PaintRectangle(&laidOutFor_);
   }
 
-  void drawBody() const {
-    redrawThrough(bodyImage_, body_, [this] {
+  void drawAll() const {
+    redrawThrough(wholeImage_, place_, [this] {
       trackImage_ ? copyWorld(trackImage_, track_) : drawPlainTrack();
       drawScale();
       drawThumb();
@@ -258,7 +259,9 @@ class PictureSlider {
 
   void show(std::int64_t value) const {
     (*control_)->value = static_cast<std::int16_t>(value);
-    drawBody();
+    const ClipScope clip;
+    ClipPortToRect(&body_);
+    drawAll();
   }
 
   void moveThumbTo(int left) const {
@@ -297,8 +300,8 @@ class PictureSlider {
   ControlHandle control_;
   std::int16_t variation_;
   RGBTriple ground_;  // the port's when the slider was made; later ones may be for something else
-  Rectangle thumbSize_{}, laidOutFor_{}, body_{}, track_{};
-  DrawingPort *bodyImage_ = nullptr, *trackImage_ = nullptr, *thumbImage_ = nullptr;
+  Rectangle thumbSize_{}, laidOutFor_{}, body_{}, track_{}, place_{};
+  DrawingPort *wholeImage_ = nullptr, *trackImage_ = nullptr, *thumbImage_ = nullptr;
   WorkRegion mask_;  // of the thumb, at 0, 0
 };
 

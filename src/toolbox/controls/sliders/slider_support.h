@@ -40,6 +40,13 @@ bool followMouse(ControlHandle control, ControlLookScope& look, PointVH press, F
   return platform::IsWindow(window);
 }
 
+/// What a slider gives its ground: all of the place that clients spare. In a dialog they don't, and
+/// others may lie beside its body.
+inline Rectangle placeWithGround(ControlHandle control, const Rectangle& body) {
+  const ToolboxControl& record = **control;
+  return isDialogWindow(nativeWindowOf(record.owner)) ? body : enclosing(body, record.rectangle);
+}
+
 inline void disposeWorld(DrawingPort*& world) {
   if (world) DisposeOffscreenWorld(std::exchange(world, nullptr));
 }
