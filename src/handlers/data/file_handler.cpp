@@ -11,7 +11,9 @@
 #include "handlers/data/data_tools.h"
 #include "handlers/data/file_urls.h"
 #include "handlers/data/read_files.h"
+#include "movie/files/data_references.h"
 #include "storage/byte_order.h"
+#include "storage/files/forks.h"
 #include "storage/files/locator_record.h"
 
 namespace lumenfold {
@@ -254,6 +256,11 @@ class FileDataHandler {
     return noError;
   }
 
+  std::int32_t isFileStillThere(std::uint8_t* isThere) {
+    tell(isThere, !file_ || isForkStillThere(file_->reference()));
+    return noError;
+  }
+
   std::int32_t task() {
     if (!file_) return noError;
     if (const std::int32_t error = prepareToRead()) return error;
@@ -447,7 +454,8 @@ extern "C" [[gnu::visibility("default")]] Word ScheduledFileDataHComponentDispat
                              Answers<DataHandlerFlush, &Handler::flush>,
                              Answers<DataHandlerAppend, &Handler::append>,
                              Answers<DataHandlerWrite, &Handler::writeAt>,
-                             Answers<DataHandlerSetFileSize, &Handler::setFileSize>>;
+                             Answers<DataHandlerSetFileSize, &Handler::setFileSize>,
+                             Answers<DataHandlerIsFileStillThere, &Handler::isFileStillThere>>;
   return Table::answer(request, storage);
 }
 

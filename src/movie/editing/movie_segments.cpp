@@ -1,5 +1,6 @@
 #include "movie/editing/movie_segments.h"
 
+#include <lumenfold/media_handlers.h>
 #include <lumenfold/movie_display.h>
 #include <lumenfold/movie_searches.h>
 #include <lumenfold/movies.h>
@@ -14,6 +15,8 @@
 #include "movie/editing/progress.h"
 #include "movie/editing/segments.h"
 #include "movie/editing/track_references.h"
+#include "movie/exchange/output_files.h"
+#include "movie/files/data_references.h"
 
 namespace lumenfold {
 namespace {
@@ -174,6 +177,7 @@ class Insertion {
   }
 
   ErrorCode run(TimeValue time, TimeValue duration, TimeValue destinationTime) {
+    if (anyPartnerReadsOlderFile()) return changedMeanwhileError;
     const std::vector<Track> before = destination_.tracks;
     for (const Track track : source_.tracks) {
       if (!pairing_.partners.contains(*track))
@@ -190,6 +194,20 @@ class Insertion {
   }
 
  private:
+  /// Refused only by the sample copier, an insertion would leave pictures without their sound.
+  bool anyPartnerReadsOlderFile() const {
+    const auto reads = [&](const auto& pair) {
+      const InstanceReference handler = pair.second->handler();
+      std::int16_t count = 0;
+      MediaHandlerCountDataRefs(handler, &count);
+      for (std::int16_t index = 1; index <= count; ++index)
+        if (readsOlderFile(handler, index, source_)) return true;
+      return false;
+    };
+    return std::ranges::any_of(pairing_.partners, reads) &&
+           holdsSamplesOf(source_, source_.defaultDataReference, source_.defaultDataReferenceType);
+  }
+
   ErrorCode makePartner(const TrackRecord& track) {
     TrackRecord* made = nullptr;
     if (const ErrorCode error = newTrackLike(track, destination_, nullptr, 0, &made)) return error;

@@ -200,15 +200,18 @@ class SampleCopier {
     if (!byReference_) return noError;
     OwnedHandle description, reference;
     FourCharacterCode type = 0;
-    const ErrorCode error =
-        inTurn([&] { return fetchDescription(group.description, &description); },
-               [&] {
-                 return MediaHandlerGetDataRef(source_.handler, referenceOf(description),
-                                               reference.place(), &type, nullptr);
-               },
-               [&] {
-                 return MediaHandlerAddDataRef(destination_.handler, &group.place, reference, type);
-               });
+    const ErrorCode error = inTurn(
+        [&] { return fetchDescription(group.description, &description); },
+        [&] {
+          return MediaHandlerGetDataRef(source_.handler, referenceOf(description),
+                                        reference.place(), &type, nullptr);
+        },
+        [&] { return MediaHandlerAddDataRef(destination_.handler, &group.place, reference, type); },
+        [&] {
+          return readsOlderFile(destination_.handler, group.place, movieOf(source_))
+                     ? changedMeanwhileError
+                     : noError;
+        });
     group.copied = !error && belongsToItsHandler(reference, type);
     return error;
   }

@@ -263,6 +263,18 @@ void followDefaultFile(MovieRecord& movie, Handle reference, FourCharacterCode t
   resolveDataReferences(movie, newMovieWithoutAsking, &resolution);
 }
 
+bool readsOlderFile(InstanceReference mediaHandler, std::int16_t index, const MovieRecord& movie) {
+  OwnedHandle reference;
+  FourCharacterCode type = 0;
+  InstanceReference data = 0;
+  std::uint8_t isThere = true;
+  MediaHandlerGetDataRef(mediaHandler, index, reference.place(), &type, nullptr);
+  if (!leadsToItsFile(movie, reference, type)) return false;
+  MediaHandlerGetDataHandler(mediaHandler, index, &data);
+  if (data) DataHandlerIsFileStillThere(data, &isThere);
+  return !isThere && hasItsFile(movie);
+}
+
 FourCharacterCode extensionTypeOf(InstanceReference dataHandler) {
   CountedString name;
   FourCharacterCode type = 0;

@@ -31,6 +31,14 @@ void noteEndOfWriting(MovieRecord& movie);
 /// If its file was renamed to the one that a reference names, the movie goes on there.
 void followDefaultFile(MovieRecord& movie, Handle reference, FourCharacterCode type);
 
+/// Whether the file that a data handler reads still lies where it was opened. Only the library's
+/// own file handler answers.
+inline constexpr ComponentRequest<768, std::int32_t(std::uint8_t* isThere)>
+    DataHandlerIsFileStillThere;
+/// Whether a media reads through a reference what lay in the place of the movie's own file before:
+/// that file's samples would be taken for the older one's.
+bool readsOlderFile(InstanceReference mediaHandler, std::int16_t index, const MovieRecord& movie);
+
 /// The type that the extension of the data's name stands for; 0 when it has none.
 FourCharacterCode extensionTypeOf(InstanceReference dataHandler);
 

@@ -325,6 +325,33 @@ TEST_F(MovieFiles, AFilmThatWasReplacedShowsNothingOfTheNewOne) {
   }
 }
 
+TEST_F(MovieFiles, AReplacedClipIsNotTakenForTheOneThatAFilmStillReads) {
+  const auto open = [&](std::uint8_t blue, std::int16_t width) {
+    FileMovie made(folder.spec("new.mov"));
+    addVideoTrack(made, {.width = width, .blue = blue});
+    addSoundTrack(made);
+    made.save();
+    std::filesystem::rename(folder.host("new.mov"), folder.host("a.mov"));
+    return openMovie(spec);
+  };
+  for (const std::int16_t width : {8, 16}) {  // of another width, pictures get a track of their own
+    SCOPED_TRACE(width);
+    const OwnedMovie film(MovieNew(newMovieActive)), old = open(1, 8);
+    ASSERT_EQ(MovieInsertSegment(old, film, 0, 600, 0), 0);
+    const OwnedMovie clip = open(2, width);
+    EXPECT_EQ(MovieInsertSegment(clip, film, 0, 600, 600), changedMeanwhileError);
+    EXPECT_EQ(MovieGetTrackCount(film), 2);
+    EXPECT_EQ(MovieGetDuration(film), 600);
+
+    // What the film has of the old one can still be copied within it.
+    MovieSetSelection(film, 60, 120);
+    const OwnedMovie piece(MovieCopySelection(film));
+    MovieSetSelection(film, 600, 0);
+    EXPECT_EQ(MoviePaste(film, piece), 0);
+    EXPECT_EQ(sampleAt(MovieGetTrackByIndex(film, 1), 660), frameBytes({.blue = 1}, 2));
+  }
+}
+
 TEST_F(MovieFiles, AFilmThatWasMovedIsSavedAndADeletedOneIsRefused) {
   for (const bool isMoved : {true, false}) {
     SCOPED_TRACE(isMoved);
