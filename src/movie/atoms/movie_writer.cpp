@@ -119,8 +119,7 @@ ErrorCode writeTrackHeader(AtomWriter* writer, Track track) {
   dateIfChanged(**track);
   (*track)->header.editTimeScale = 0;
   TrackHeader header = (*track)->header;
-  // One that its handler refused, for want of a file maybe, is off only as long as it is open.
-  if ((*track)->enableRefused && (*track)->storedEnabled) header.versionAndFlags |= trackEnabled;
+  header.versionAndFlags = (*track)->lastingFlags();
   return writeConverted(writer, "tkhd"_4cc, bytesOfRecord(header), TrackHeaderSwap);
 }
 

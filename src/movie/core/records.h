@@ -159,6 +159,10 @@ struct TrackRecord {
   TrackDisplay display;
 
   bool enabled() const { return header.versionAndFlags & trackEnabled; }
+  /// One that its handler refused, for want of a file maybe, is off only as long as it is open.
+  std::uint32_t lastingFlags() const {
+    return header.versionAndFlags | (enableRefused && storedEnabled ? trackEnabled : 0);
+  }
   bool hasSize() const { return header.width != 0 && header.height != 0; }
   InstanceReference handler() const { return media ? (*media)->handler : 0; }
 };

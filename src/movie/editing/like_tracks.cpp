@@ -49,7 +49,7 @@ ErrorCode copyProperties(const TrackRecord& source, Track to) {
   TrackSetVolume(to, source.header.volume);
   TrackSetClipRegion(to, source.clip);
   reportMovieError(copyUserData(source.userData, asHandle(to), destination.userData));
-  TrackSetFlags(to, source.header.versionAndFlags & atomFlagsMask, atomFlagsMask);
+  TrackSetFlags(to, source.lastingFlags() & atomFlagsMask, atomFlagsMask);
   if (source.attachedHandle || destination.attachedHandle)
     TrackSetAttachedHandle(to, source.attachedHandle);
   if (source.matte || destination.matte) TrackSetMatte(to, source.matte);
@@ -136,16 +136,16 @@ bool mediaAgree(const MediaRecord& a, const MediaRecord& b) {
 bool canShare(const TrackRecord& a, Track other) {
   if (!other || !a.handler() || !(*other)->handler()) return false;
   const TrackRecord& b = **other;
-  const auto look = [](const TrackHeader& header) {
+  const auto look = [](const TrackHeader& header, std::uint32_t flags) {
     // Which of several alternates is enabled changes with the user's language.
     const bool isAlternate = header.alternateGroup > 0;
     const std::uint32_t kept = isAlternate ? trackUsageMask : trackUsageMask | trackEnabled;
-    return std::tuple(header.width, header.height, header.versionAndFlags & kept, header.volume,
-                      header.layer, isAlternate);
+    return std::tuple(header.width, header.height, flags & kept, header.volume, header.layer,
+                      isAlternate);
   };
-  return look(a.header) == look(b.header) && MatricesEqual(&a.header.matrix, &b.header.matrix) &&
-         RegionsSame(a.clip, b.clip) && mattesAgree(a.matte, b.matte) &&
-         mediaAgree(**a.media, **b.media);
+  return look(a.header, a.lastingFlags()) == look(b.header, b.header.versionAndFlags) &&
+         MatricesEqual(&a.header.matrix, &b.header.matrix) && RegionsSame(a.clip, b.clip) &&
+         mattesAgree(a.matte, b.matte) && mediaAgree(**a.media, **b.media);
 }
 
 constexpr Implementation operations[] = {
@@ -171,7 +171,7 @@ ErrorCode newTrackLike(const TrackRecord& source, MovieRecord& movie, Handle dat
 }
 
 void takeIdentity(const TrackRecord& source, TrackRecord& copy) {
-  copy.header.versionAndFlags = source.header.versionAndFlags;
+  copy.header.versionAndFlags = source.lastingFlags();
   copy.header.creationTime = source.header.creationTime;
   copy.header.id = source.header.id;
   copy.header.reserved = source.header.reserved;

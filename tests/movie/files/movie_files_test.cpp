@@ -969,6 +969,31 @@ TEST_F(MovieFiles, ATrackWhoseFileIsAwayIsOnAgainWhenThatIsBack) {
   EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, 1), 0), frameBytes({}, 0));
 }
 
+TEST_F(MovieFiles, ATrackWhoseFileWasAwayIsOnInOtherFilms) {
+  makeDependentMovie(true);
+  std::filesystem::rename(folder.host("a.mov"), folder.host("away"));
+  const OwnedMovie film = openMovie(folder.spec("top.mov"), newMovieWithoutAsking);
+  std::filesystem::rename(folder.host("away"), folder.host("a.mov"));
+  MovieSetSelection(film, 0, 300);
+  const FileSpec file = folder.spec("flat.mov");
+  const OwnedMovie piece(MovieCopySelection(film)),
+      flat(MovieFlattenToNew(film, 0, &file, 0, 0, 0));
+  const MemoryMovie other;
+  addVideoTrack(other);
+  addSoundTrack(other);
+  // What can be heard goes into no track that is off for now.
+  ASSERT_EQ(MovieInsertSegment(other, film, 0, 600, 600), 0);
+  ASSERT_EQ(MovieGetTrackCount(film), 4);
+  EXPECT_TRUE(TrackIsEnabled(MovieGetTrackByIndex(film, 4)));
+
+  ASSERT_EQ(MovieInsertSegment(piece, other, 0, 300, 600), 0);
+  for (const Movie movie : {Movie(piece), Movie(flat), Movie(other)}) {
+    EXPECT_EQ(MovieGetTrackCount(movie), 3);
+    for (int track = 1; track <= 3; ++track)
+      EXPECT_TRUE(TrackIsEnabled(MovieGetTrackByIndex(movie, track)));
+  }
+}
+
 TEST_F(MovieFiles, NobodyIsAskedOnBehalfOfAMovieThatAnotherNames) {
   makeDependentMovie(false);
   std::filesystem::remove(folder.host("a.mov"));
