@@ -95,5 +95,23 @@ TEST(AProcessWithoutFreeDescriptors, GetsLaterWhatItIsRefused) {
   }
 }
 
+TEST(AProcessWithoutFreeDescriptors, SaysWhySamplesCannotBeCopied) {
+  const MovieClientScope client;
+  const TemporaryFolder folder;
+  const FileSpec file = folder.spec("film.mov");
+  {
+    FileMovie made(file);
+    addVideoTrack(made);
+    made.save();
+  }
+  const OwnedMovie film = openMovie(file);
+  const MemoryMovie copy;
+  addTrack(copy, videoMediaType, 600, 8, 6, [&](Media media) {
+    const UsedUpFiles none;
+    EXPECT_EQ(TrackInsertSegment(MovieGetTrackByIndex(film, 1), MediaGetTrack(media), 0, 600, 0),
+              tooManyFilesError);
+  });
+}
+
 }  // namespace
 }  // namespace lumenfold
