@@ -60,7 +60,8 @@ struct ToolboxEvent {
 // front window that needs one, again and again until it is drawn. False leaves a null event.
 
 /// Pumps one message too, or sleeps 10 ms when none waits; but none that would overtake a key or
-/// click. What a person does arrives in his order, also characters, which come as WM_CHAR.
+/// click. What a person does arrives in his order, also characters, which come as WM_CHAR. A key
+/// that a field leaves to its window, such as return, tab or a letter with control, comes without.
 inline constexpr Operation<0x0e, 12, bool(std::uint16_t mask, ToolboxEvent* out)> EventGetNext;
 inline constexpr Operation<0x0e, 17, bool(std::uint16_t mask, ToolboxEvent* out)> EventGetNext17;
 /// The same until there is one or the ticks have passed. The region is not looked at.

@@ -57,6 +57,7 @@ const char* blankClass(const char* name) {
       [](HWND window, std::uint32_t number, WPARAM wParam, LPARAM lParam) -> LRESULT {
         if (number == WM_CTLCOLORSTATIC)
           return SendMessageA(GetParent(window), number, wParam, lParam);
+        if (number == WM_GETDLGCODE) return DLGC_STATIC;
         return number == WM_ERASEBKGND ? 1 : DefWindowProcA(window, number, wParam, lParam);
       });
   return name;

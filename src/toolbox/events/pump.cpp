@@ -53,6 +53,11 @@ HWND receiverOf(const MSG& message) {
   return isModal || controlWants(message) ? message.hwnd : top;
 }
 
+/// What a field has no use for is a key to its window, and no text.
+bool isTextFor(HWND receiver, HWND control) {
+  return receiver == control || !(SendMessageA(control, WM_GETDLGCODE, 0, 0) & DLGC_WANTCHARS);
+}
+
 /// A field or list, whose text or selection may be meant for a key or click before this one.
 bool isForContents(const MSG& message) {
   constexpr LRESULT contents = DLGC_WANTARROWS | DLGC_WANTCHARS;
@@ -81,10 +86,11 @@ bool pumpMessage(bool withCharacters, bool withClosing) {
   }
   // Keys come after all that is posted: a loop of the client's has dispatched what is missing.
   if (withCharacters && message.message == WM_KEYDOWN) characters.dispatched = characters.typed;
-  message.hwnd = receiverOf(message);
+  const HWND control = std::exchange(message.hwnd, receiverOf(message));
   const bool isLate = !withCharacters && isForContents(message) && postLateKey(message);
   characters.typed += isLate;
-  characters.typed += TranslateMessage(&message) && message.message == WM_KEYDOWN;
+  if (isTextFor(message.hwnd, control))
+    characters.typed += TranslateMessage(&message) && message.message == WM_KEYDOWN;
   characters.dispatched += message.message == WM_CHAR || message.message == lateKeyMessage;
   if (!isLate) DispatchMessageA(&message);
   return true;

@@ -3,6 +3,7 @@
 #include <lumenfold/display.h>
 #include <lumenfold/menus.h>
 #include <lumenfold/palettes.h>
+#include <lumenfold/platform/controls.h>
 #include <lumenfold/platform/gdi_objects.h>
 
 #include "drawing/ports/ports.h"
@@ -198,6 +199,8 @@ LRESULT answer(const Message& m) {
     case WM_LBUTTONDBLCLK:
       takeFocusBack(m);
       return m.passOn();
+    case WM_GETDLGCODE:
+      return isLibraryWindow(m.window) && !m.isForDialog() ? DLGC_WANTCHARS : m.passOn();
     case WM_DRAWITEM:
       if (isLibraryWindow(m.window)) drawLogoItem(*reinterpret_cast<DRAWITEMSTRUCT*>(m.lParam));
       return m.passOn();

@@ -290,8 +290,10 @@ TEST_F(Controls, LeaveTheKeysThatTheyHaveNoUseForToTheirWindow) {
     const Word tab = keyWord::tab, left = keyWord::left;
     EXPECT_EQ(keysAfterClickAt({40, 60}), (std::vector<Word>{'W', VK_RETURN, VK_ESCAPE, tab}));
     EXPECT_EQ(textOfControl(field), "ab ");
-    EXPECT_EQ(keysAfterClickAt({70, 60}),
-              (std::vector<Word>{'A', 'B', 'W', left, VK_RETURN, VK_ESCAPE, tab}));
+    EXPECT_EQ(typed, "") << "keys are no text of the window's";
+    std::vector<Word> behindButton{'A', 'B', 'W', left, VK_RETURN, VK_ESCAPE, tab};
+    if (window == document) behindButton.insert(behindButton.begin() + 2, ' ');
+    EXPECT_EQ(keysAfterClickAt({70, 60}), behindButton);
     EXPECT_EQ(typed.substr(0, 2), "ab");
     EXPECT_EQ(keysAfterClickAt({110, 60}),
               (std::vector<Word>{'A', 'B', ' ', 'W', VK_RETURN, VK_ESCAPE, tab}));
@@ -303,6 +305,40 @@ TEST_F(Controls, LeaveTheKeysThatTheyHaveNoUseForToTheirWindow) {
     ListDispose(list);
     ControlDisposeAll(window);
   }
+}
+
+TEST_F(Controls, LeaveWhatIsTypedBehindAClickToTheWindowsOwnText) {
+  const TestWindow document({60, 520, 300, 750});
+  static std::string typed;
+  SetClientWindowProcedure(document,
+                           [](HWND native, std::uint32_t message, WPARAM wParam, LPARAM lParam) {
+                             if (message == WM_CHAR) typed += static_cast<char>(wParam);
+                             return DefWindowProcA(native, message, wParam, lParam);
+                           });
+  for (const int id : {ids::pushButton, ids::checkBox, ids::radioButton, ids::popUpMenu}) {
+    SCOPED_TRACE(id);
+    const ControlHandle control =
+        ControlCreate(document, &place, nullptr, true, 0, 0, 9, static_cast<std::int16_t>(id), 0);
+    user.events();
+    typed.clear();
+    user.click(pointIn(document, {55, 40}));
+    if (id == ids::popUpMenu) user.key(VK_ESCAPE);
+    user.type("two words").key(VK_LEFT);
+    EXPECT_EQ(user.events(eventMask::keyDown).size(), 10u);
+    EXPECT_EQ(typed, "two words");
+    EXPECT_TRUE(document->highlighted);
+
+    kCtrlFocus(ControlGetComponent(control));
+    user.key(id == ids::popUpMenu ? VK_DOWN : VK_SPACE);
+    EXPECT_TRUE(user.events(eventMask::keyDown).empty()) << "it has the focus by request";
+    ControlDispose(control);
+  }
+
+  const ControlHandle popUp = sheet.add(ids::popUpMenu, place);
+  kCtrlFocus(ControlGetComponent(popUp));
+  ControlSetHilite(popUp, inactiveHilite);
+  user.type("ab");
+  EXPECT_EQ(user.events(eventMask::keyDown).size(), 2u) << "a disabled one keeps none";
 }
 
 TEST_F(Controls, AClientsOwnControlAndItsOwnLoopGetTheKeysThatTheyAskFor) {

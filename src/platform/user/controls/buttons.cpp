@@ -85,7 +85,7 @@ class Button final : public Control {
   }
 
   void followPress(POINT start) {
-    SetFocus(window());
+    takeFocus();
     change(pressed_, true);
     const bool released = followMouse(window(), start, [this](POINT mouse, bool) {
       change(pressed_, contains(client(), inClient(window(), mouse)));

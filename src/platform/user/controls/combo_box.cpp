@@ -25,7 +25,7 @@ class ComboBox final : public Control {
       case WM_GETDLGCODE:
         return DLGC_WANTARROWS | (message.wParam == VK_SPACE ? DLGC_WANTMESSAGE : 0);
       case WM_LBUTTONDOWN:
-        SetFocus(window());
+        takeFocus();
         dropDown();
         return 0;
       case WM_KEYDOWN:

@@ -71,6 +71,12 @@ void Control::eraseGround(HDC context, const RECT& area) const {
            brush ? reinterpret_cast<HBRUSH>(brush) : GetSysColorBrush(COLOR_BTNFACE));
 }
 
+void Control::takeFocus() const {
+  const HWND top = topLevelWindow(window_);
+  const bool wantsCharacters = SendMessageA(top, WM_GETDLGCODE, 0, 0) & DLGC_WANTCHARS;
+  SetFocus(wantsCharacters ? top : window_);
+}
+
 void Control::repaint(const RECT* area) const {
   InvalidateRect(window_, area, false);
   if (!painting_) UpdateWindow(window_);

@@ -52,6 +52,8 @@ class Control {
   RECT client() const;
   bool isEnabled() const { return IsWindowEnabled(window_); }
   bool hasFocus() const { return GetFocus() == window_; }
+  /// At a click. A top-level window that wants characters has the focus itself.
+  void takeFocus() const;
   HFONT font() const { return font_ ? font_ : look::plainFont(); }
   int lineHeight() const;
   /// With what the window around it is erased with.

@@ -32,7 +32,6 @@ class UserItem : public ControlKind {
 
  private:
   Answer answer(const ChildMessage& m) {
-    if (m.number == WM_GETDLGCODE) return DLGC_STATIC;
     if (m.number == WM_PAINT) {
       const PaintScope paint(m.window);
       const ChildDrawingScope port(record().owner, m.window);
@@ -110,7 +109,6 @@ class CustomControl : public ControlKind {
   }
 
   Answer answer(const ChildMessage& m) {
-    if (m.number == WM_GETDLGCODE) return DLGC_STATIC;
     if (m.number == WM_PAINT) {
       const PaintScope paint(m.window);
       draw(0);

@@ -273,7 +273,6 @@ class PopUpMenu : public ControlKind {
   }
 
   Answer answerForButton(const ChildMessage& m) {
-    if (m.number == WM_GETDLGCODE) return DLGC_STATIC;
     if (m.number == WM_PAINT)
       drawTriangleButton(PaintScope(m.window).context(), clientAreaOf(m.window), false);
     if (m.number == WM_LBUTTONDOWN && offerClick(m)) runMenu(m.window);
