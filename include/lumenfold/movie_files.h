@@ -47,6 +47,8 @@ inline constexpr Operation<2, 213, ErrorCode(FileReference)> MovieFileClose;
 inline constexpr Operation<2, 373, ErrorCode(const FileSpec*)> MovieFileDelete;
 
 // ---- Saving ------------------------------------------------------------------------------------
+// Samples that lie in a handle go into the file with the movie. Each track stores its own copy, and
+// in a resource all ends at 16 MB; flattening stores what shows, and once.
 
 /// An id of 0 is chosen and told; id and name may be null. To save the movie again, call
 /// MovieFileUpdateResource with that id: another resource would be a second movie, behind the

@@ -11,19 +11,22 @@ namespace {
 
 constexpr std::uint32_t entryHeaderSize = 12;
 constexpr std::uint32_t flagNeverStored = 8;
+constexpr std::int32_t wholeData = std::numeric_limits<std::int32_t>::max();
 constexpr int olderLocatorOffset = 20, locatorSizeOffset = 4;
 
-/// What follows the reference to data that would be lost otherwise: an empty name if there is none,
-/// then the data.
-ErrorCode readOwnData(const DataReferenceEntry& entry, OwnedHandle* out) {
+/// Reads what is to follow the reference, up to an end. That gets a name, if an empty one, and
+/// keeps no address.
+ErrorCode readData(const DataReferenceEntry& entry, std::int32_t end,
+                   std::vector<std::uint8_t>* reference, OwnedHandle* data) {
+  reference->resize(reference->size() - storedDataBehind(entry.reference).size());
+  std::fill_n(reference->begin(), std::min(reference->size(), sizeof(Handle)), 0);
   std::int32_t size = 0;
-  if (!entry.given || !belongsToItsHandler(entry.reference, entry.type) ||
-      DataHandlerGetFileSize(entry.handler, &size) != noError || size == 0)
+  if (DataHandlerGetFileSize(entry.handler, &size) != noError || std::min(size, end) <= 0)
     return noError;
-  const auto missing = static_cast<std::int32_t>(
-      std::max<std::int64_t>(sizeof(Handle) + 1 - std::ssize(bytesOf(entry.reference)), 0));
-  *out = OwnedHandle(AllocateClearedHandle(missing + size));
-  return *out ? errorOf(DataHandlerRead(entry.handler, *out, missing, 0, size)) : memoryFullError;
+  size = std::min(size, end);
+  reference->resize(std::max(reference->size(), sizeof(Handle) + 1));
+  *data = OwnedHandle(AllocateHandle(size));
+  return *data ? errorOf(DataHandlerRead(entry.handler, *data, 0, 0, size)) : memoryFullError;
 }
 
 }  // namespace
@@ -94,15 +97,23 @@ ErrorCode DataReferenceList::read(AtomReaderCursor* cursor, Movie movie) {
   });
 }
 
-std::int32_t DataReferenceList::write(AtomWriter* writer) const {
+std::int32_t DataReferenceList::write(AtomWriter* writer, const EndOfSamples& endOfSamples) const {
   Payload out = Payload().add(flags_, std::int32_t{count()});
-  for (const DataReferenceEntry& entry : entries_) {
+  for (std::int16_t index = 1; const DataReferenceEntry& entry : entries_) {
     const auto bytes = bytesOf(entry.flags & dataInMovieFile ? nullptr : Handle{entry.reference});
+    std::vector<std::uint8_t> reference(bytes.begin(), bytes.end());
     OwnedHandle data;
-    if (const ErrorCode error = readOwnData(entry, &data)) return error;
-    out.add(static_cast<std::uint32_t>(entryHeaderSize + bytes.size() + bytesOf(data).size()),
+    // Some data ends with its data handler, and a file outlives a client's handle, too.
+    const bool isOwn = belongsToItsHandler(entry.reference, entry.type),
+               isLeft = writer->selfDataReference && entry.type == handleReferenceType;
+    if (entry.given && !bytes.empty() && (isOwn || isLeft))
+      if (const ErrorCode error =
+              readData(entry, isOwn ? wholeData : endOfSamples(index), &reference, &data))
+        return error;
+    out.add(static_cast<std::uint32_t>(entryHeaderSize + reference.size() + bytesOf(data).size()),
             entry.type, entry.flags & ~flagNeverStored);
-    out.addBytes(bytes).addBytes(bytesOf(data));
+    out.addBytes(reference).addBytes(bytesOf(data));
+    ++index;
   }
   return writeAtom(writer, "dinf"_4cc, [&] { return writeLeaf(writer, "dref"_4cc, out); });
 }

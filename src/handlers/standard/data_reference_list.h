@@ -3,13 +3,14 @@
 //   version and flags, count, entries {size, type, flags, the reference's bytes}
 //
 // An entry with the flag dataInMovieFile has no bytes. Data that only its data handler has follows
-// the reference, whose name may then be empty but not left out. In an older form the first entry
-// has size and type 0, and one file locator follows at byte 20.
+// the reference, and in a file that of any handle; the name may then be empty but not left out. In
+// an older form the first entry has size and type 0, and one file locator follows at byte 20.
 #pragma once
 
 #include <lumenfold/media_samples.h>
 
 #include <deque>
+#include <functional>
 
 #include "handlers/handler_tools.h"
 
@@ -49,7 +50,9 @@ class DataReferenceList {
 
   /// The 'dinf' atom. The movie, which may be null, knows which file it came from.
   ErrorCode read(AtomReaderCursor*, Movie);
-  std::int32_t write(AtomWriter*) const;
+  /// A client's handle goes into a file as far as there are samples.
+  using EndOfSamples = std::function<std::int32_t(std::int16_t index)>;
+  std::int32_t write(AtomWriter*, const EndOfSamples&) const;
 
  private:
   ErrorCode readEntries(class BigEndianReader&, Movie);

@@ -146,12 +146,27 @@ std::int32_t StandardHandler::readInformationWithEntries(AtomReaderCursor* curso
                                  children.data());
 }
 
+/// Of all chunks: the last one may lie within another.
+std::int32_t StandardHandler::endOfSamples(std::int16_t dataReference) {
+  std::int64_t end = 0;
+  for (std::int32_t chunk = 1; table_ && chunk <= table_->chunkCount(); ++chunk) {
+    ChunkPlace place;
+    std::int32_t size = 0, offset = 0;
+    if (table_->chunkToSample(chunk, place) == noError &&
+        table_->dataReferenceOf(place.descriptionIndex) == dataReference &&
+        SampleTableGetChunk(target_, chunk, &size, &offset) == noError)
+      end = std::max(end, std::int64_t{offset} + size);
+  }
+  return clampedTo32Bits(end);
+}
+
 std::int32_t StandardHandler::writeInformation(AtomWriter* writer) {
   if (!references_) return noDataReferenceListError;
   references_->forgetRoom();  // the movie that is being written may take it
   if (const ErrorCode error = WriteHandlerAtom(writer, &dataHandlerDescription_, dataHandlerName_))
     return error;
-  if (const std::int32_t error = references_->write(writer)) return error;
+  const auto end = [this](std::int16_t index) { return endOfSamples(index); };
+  if (const std::int32_t error = references_->write(writer, end)) return error;
   if (const std::int32_t error = SampleTableWrite(target_, writer, table_)) return error;
   return properties_ ? WriteAtomFromHandle(writer, properties_, "code"_4cc) : noError;
 }

@@ -179,6 +179,7 @@ class StandardHandler {
   std::int32_t readDataInformationAtom(AtomReaderCursor*);
   std::int32_t readSampleTableAtom(AtomReaderCursor*);
   std::int32_t readPropertiesAtom(AtomReaderCursor*);
+  std::int32_t endOfSamples(std::int16_t dataReference);
 
   std::int16_t referenceCount() const {
     return references_ ? references_->count() : std::int16_t{0};

@@ -124,6 +124,55 @@ TEST_F(MovieFiles, ASavedMovieComesBackEveryWayWholeOrInPieces) {
   }
 }
 
+TEST_F(MovieFiles, AFileTakesTheSamplesAlongThatLieInAHandleOfTheClients) {
+  constexpr int unused = 1'000'000;
+  for (const std::string name : {"", "\x04name"})
+    for (const std::int16_t place : {movieInDataFork, std::int16_t{128}})
+      for (const bool isPasted : {false, true}) {
+        SCOPED_TRACE(testing::Message() << name << ' ' << place << ' ' << isPasted);
+        FileMovie made(spec, place == 128 ? 0 : createWithoutResourceFork);
+        OwnedHandle data(AllocateHandle(0));
+        const TestHandle reference(bytesOfValue(Handle(data)) + name);
+        ASSERT_EQ(MovieSetDefaultDataRef(made, reference, handleReferenceType), 0);
+        fill(made);
+        ResizeHandle(data, GetHandleLength(data) + unused);
+        if (isPasted) {
+          const OwnedHandle piece(AllocateHandle(0));
+          ASSERT_EQ(MovieWriteToHandle(made, piece), 0);
+          EXPECT_LT(GetHandleLength(piece), 5000);  // in this process the handle is enough
+          ASSERT_EQ(MovieNewFromHandle(made.place(), piece, 0, nullptr), 0);
+        }
+        made.save(place);
+        data = {};
+        made.dispose();
+        EXPECT_LT(folder.read(place == 128 ? "a.mov.#Res" : "a.mov").size(), unused);
+
+        OwnedMovie movie = openMovie(spec);
+        expectFilled(movie);
+        const FileReference file = openForWriting();
+        EXPECT_EQ(MovieFileUpdateResource(movie, file, place, nullptr), 0);
+        MovieFileClose(file);
+        expectFilled(openMovie(spec));
+      }
+}
+
+TEST_F(MovieFiles, AFileTakesAlsoSamplesAlongWithinWhichOthersLie) {
+  OwnedHandle data(newHandle("abcdefgh"));
+  const TestHandle reference(bytesOfValue(Handle(data))),
+      description(bytesOfValue(SampleDescription{16}));
+  FileMovie made(spec);
+  ASSERT_EQ(MovieSetDefaultDataRef(made, reference, handleReferenceType), 0);
+  addTrack(made, genericMediaType, 600, 0, 0, [&](Media media) {
+    for (const auto& [offset, size] : {std::pair{0, 8}, {2, 1}})
+      EXPECT_EQ(MediaAddSampleReference(media, offset, size, 1, description, 1, 0, nullptr), 0);
+  });
+  made.save();
+  made.dispose();
+  data = {};
+  const OwnedMovie movie = openMovie(spec);
+  EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, 1), 0), "abcdefgh");
+}
+
 TEST_F(MovieFiles, ATrackWithoutMediaDisturbsNoOther) {
   FileMovie made(spec);
   addVideoTrack(made);
