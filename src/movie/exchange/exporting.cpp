@@ -142,7 +142,10 @@ struct Conversion {
     OwnedHandle locator;
     if (const ErrorCode error = MakeFileLocator(&file, locator.place(), false)) return error;
     followDefaultFile(movie, locator, fileReferenceType);
-    if (deleteFirst && holdsSamplesOf(movie, locator, fileReferenceType)) {
+    // There may be no file to delete: then a copy can be made of what was renamed, and is open.
+    const bool copiesRenamed = exporter != exportAsMovie && isMadeAnew(file, 0);
+    if (deleteFirst &&
+        (copiesRenamed ? lacksSamplesOf : holdsSamplesOf)(movie, locator, fileReferenceType)) {
       if (!agreed || !isMovieChoice(exporter)) return parameterError;
       deleteFirst = 0;  // the file keeps the samples, and gets another movie
     }

@@ -371,7 +371,7 @@ ErrorCode flatten(MovieRecord& source, std::uint32_t flags, const void* destinat
                   FourCharacterCode creator, std::uint32_t creationFlags, Movie* out) {
   if (!destination) return parameterError;
   const bool deleteFirst = creationFlags & createDeletingFirst;
-  bool measures = flags & flattenMeasuringFirst || deleteFirst;
+  bool measures = flags & flattenMeasuringFirst || deleteFirst, isThere = true;
   OwnedHandle locator;
   FlattenDestination to;
   if (flags & flattenToDataReference) {
@@ -381,12 +381,15 @@ ErrorCode flatten(MovieRecord& source, std::uint32_t flags, const void* destinat
     if (const ErrorCode error = MakeFileLocator(spec, locator.place(), false)) return error;
     to = {fileReferenceType, locator};
     measures |= fileLength(*spec) < 0;
+    isThere = !isMadeAnew(*spec, 0);
   }
   followDefaultFile(source, to.reference, to.type);
-  if (deleteFirst && holdsSamplesOf(source, to.reference, to.type)) return parameterError;
+  if (deleteFirst && isThere && holdsSamplesOf(source, to.reference, to.type))
+    return parameterError;
   const bool knowsFile = hasItsFile(source);
   // Under its old name a renamed film would read the new file, if its own isn't open by then.
-  if (source.defaultFile && !knowsFile && lacksSamplesOf(source, to.reference, to.type))
+  if ((deleteFirst || (source.defaultFile && !knowsFile)) &&
+      lacksSamplesOf(source, to.reference, to.type))
     return changedMeanwhileError;
 
   std::int32_t room = atomHeaderSize;

@@ -918,20 +918,48 @@ TEST_F(MovieFiles, ARenamedFilmKeepsItsFilesWhereverElseItIsSaved) {
 }
 
 TEST_F(MovieFiles, ARenamedFilmIsFlattenedUnderItsOldNameOnlyWhenItsSamplesAreOpen) {
-  for (const bool isShown : {false, true}) {
-    SCOPED_TRACE(isShown);
-    {
-      FileMovie made(spec);
-      addVideoTrack(made);
-      made.save();
+  for (const std::uint32_t flags : {0u, createDeletingFirst})
+    for (const bool isShown : {false, true}) {
+      SCOPED_TRACE(testing::Message() << flags << ' ' << isShown);
+      {
+        FileMovie made(spec);
+        addVideoTrack(made);
+        made.save();
+      }
+      const OwnedMovie film = openMovie(spec);
+      if (isShown) sampleAt(MovieGetTrackByIndex(film, 1), 0);
+      std::filesystem::rename(folder.host("a.mov"), folder.host("b.mov"));
+      const OwnedMovie flat(MovieFlattenToNew(film, 0, &spec, 0, 0, flags));
+      EXPECT_EQ(TakeMovieError(), isShown ? noError : changedMeanwhileError);
+      if (flat) {
+        EXPECT_EQ(sampleAt(MovieGetTrackByIndex(flat, 1), 0), frameBytes({}, 0));
+      }
     }
-    const OwnedMovie film = openMovie(spec);
-    if (isShown) sampleAt(MovieGetTrackByIndex(film, 1), 0);
-    std::filesystem::rename(folder.host("a.mov"), folder.host("b.mov"));
-    const OwnedMovie flat(MovieFlattenToNew(film, 0, &spec, 0, 0, 0));
-    EXPECT_EQ(TakeMovieError(), isShown ? noError : changedMeanwhileError);
-    if (flat) {
-      EXPECT_EQ(sampleAt(MovieGetTrackByIndex(flat, 1), 0), frameBytes({}, 0));
+}
+
+/// As a program saves it that has the old version or the new one there, whenever it is killed.
+TEST_F(MovieFiles, AFilmIsFlattenedIntoANewFileAndRenamedAgainAndAgain) {
+  for (const bool converts : {false, true}) {
+    SCOPED_TRACE(converts);
+    OwnedMovie film(MovieNew(0));
+    {
+      const MemoryMovie first;
+      addVideoTrack(first);
+      *film.place() =
+          MovieFlattenToNew(first, flattenWithMovieAtom, &spec, 0, 0, createDeletingFirst);
+    }
+    MovieSetActive(film, true);
+    for (int time = 0; time < 3; ++time) {
+      std::filesystem::rename(folder.host("a.mov"), folder.host("film.mov"));
+      FileSpec part = spec;
+      if (converts)
+        EXPECT_EQ(MovieConvertToFile(film, nullptr, &part, 0, 0, 0, nullptr, createDeletingFirst,
+                                     exportAsSelfContainedMovie),
+                  0);
+      else
+        OwnedMovie(MovieFlattenToNew(film, flattenWithMovieAtom, &part, 0, 0, createDeletingFirst));
+      EXPECT_EQ(TakeMovieError(), 0);
+      EXPECT_EQ(sampleAt(MovieGetTrackByIndex(openMovie(spec), 1), 60), frameBytes({}, 1));
     }
   }
 }
