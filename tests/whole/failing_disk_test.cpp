@@ -105,6 +105,38 @@ TEST(FailingDisk, WhileAMovieIsFlattened) {
   });
 }
 
+TEST(FailingDisk, WhileAMovieIsFlattenedOverAnother) {
+  failEachCall(true, [](FileSpec spec, Place place, auto fail) {
+    const MemoryMovie movie;
+    addVideoTrack(movie, newVideo);
+    fail();
+    if (place.id != movieInDataFork)
+      return MovieConvertToFile(movie, nullptr, &spec, 0, 0, 0, nullptr, 0,
+                                exportAsSelfContainedMovie);
+    OwnedMovie(MovieFlattenToNew(movie, flattenWithMovieAtom, &spec, 0, 0, 0));
+    return TakeMovieError();
+  });
+}
+
+TEST(FailingDisk, KeepsNoFilmFromBeingSavedAfterwards) {
+  const MovieClientScope client;
+  for (int call = 1, failed = true; failed; ++call) {
+    SCOPED_TRACE(call);
+    const TemporaryFolder folder;
+    const FileSpec spec = folder.spec("a.mov");
+    FileMovie movie(spec);
+    addVideoTrack(movie, newVideo);
+    platform::failFileCall(call, EIO);
+    MovieFileCreate(&spec, 0, 0, 0, nullptr, nullptr);  // its resource fork
+    failed = platform::stopFailingFileCalls();
+    FileReference file = 0;
+    ASSERT_EQ(MovieFileOpen(&spec, &file, FilePermission::readWrite), noError);
+    EXPECT_EQ(MovieFileAddResource(movie, file, nullptr, nullptr), noError);
+    EXPECT_EQ(MovieFileClose(file), noError);
+    EXPECT_TRUE(holds(spec, newVideo));
+  }
+}
+
 /// They wait in front of the place where the copy begins.
 TEST(FailingDisk, SpoilsNoSamplesOfARecordingWhenAFilmIsFlattenedIntoItsFile) {
   const MovieClientScope client;

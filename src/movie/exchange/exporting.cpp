@@ -83,7 +83,7 @@ struct Conversion {
 
   ErrorCode flatten(Movie source) {
     const FreshErrorWord errors;
-    const bool extends = !deleteFirst && fileLength(file) >= 0;
+    const bool extends = !isMadeAnew(file, deleteFirst);
     const Movie flat = MovieFlattenToNew(source, extends ? 0 : flattenWithMovieAtom, &file, creator,
                                          script, deleteFirst | createWithoutResourceFork);
     if (!flat) {

@@ -318,14 +318,17 @@ class FlatFile {
                   [&] { return DataHandlerCloseForWrite(handler_); });
   }
 
-  /// An atom that reaches to the end of the file would swallow the new ones: it is closed.
+  /// An atom that reaches to the end of the file would swallow the new ones: it is closed. What is
+  /// no film can be extended, too.
   ErrorCode findStart() {
     ByteSource data;
     if (const ErrorCode error = sourceOfDataHandler(handler_, &data)) return error;
     start_ = data.size;
-    if (data.size == 0 || DataHandlerOpenForRead(handler_) != noError) return noError;
-    walkTopLevel(data, &earlier_);
+    if (data.size == 0) return noError;
+    if (const std::int32_t error = DataHandlerOpenForRead(handler_)) return errorOf(error);
+    const ErrorCode error = walkTopLevel(data, &earlier_);
     DataHandlerCloseForRead(handler_);
+    if (error && error != noMovieFoundError) return error;
     const auto& open = earlier_.openEnded;
     return open ? writeHeader(open->offset, data.size - open->offset, open->type) : noError;
   }

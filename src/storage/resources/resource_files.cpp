@@ -84,7 +84,8 @@ ResourceFileRef openResourceFileFromSpec(const FileSpec* spec, FilePermission pe
 ErrorCode openNewFork(const FileSpec& spec, FileReference* fork) {
   const ErrorCode error = OpenFileSpecResourceFork(&spec, FilePermission::whatIsAllowed, fork);
   if (error == endOfFileError) {
-    deferFork(spec.path());  // the file is there, only its fork isn't
+    *fork = deferFork(spec.path());  // the file is there, only its fork isn't
+    if (*fork != noFile) return noError;
   } else if (error == fileNotFoundError) {
     if (const ErrorCode failed = CreateFileFromSpec(&spec, 0, 0, 0)) return failed;
     if (const ErrorCode failed = createResourceForkFile(spec.path())) return failed;
