@@ -68,10 +68,14 @@ struct Conversion {
     return error;
   }
 
-  /// Beside the file's movies, in the place of all, or of the one with which the file opens.
-  ErrorCode save(Movie saved) {
-    const auto put = id && !agreed ? addMovieTo : id && *id != 0 ? replaceMoviesBy : putMovieInto;
-    std::int16_t place = id ? *id : holdsData() ? 0 : movieInDataFork;
+  /// In the movie's own place, beside the file's movies, in the place of all, or of the one with
+  /// which the file opens.
+  ErrorCode save(Movie saved, std::optional<std::int16_t> ownPlace = {}) {
+    const auto put = ownPlace         ? putMovieUnder
+                     : id && !agreed  ? addMovieTo
+                     : id && *id != 0 ? replaceMoviesBy
+                                      : putMovieInto;
+    std::int16_t place = ownPlace ? *ownPlace : id ? *id : holdsData() ? 0 : movieInDataFork;
     OwnedMovieFile opened;
     const ErrorCode error =
         inTurn([&] { return create(place != movieInDataFork || holdsData()); },
@@ -79,6 +83,13 @@ struct Conversion {
                [&] { return put(opened, saved, &place); }, [&] { return opened.close(); });
     if (!error) giveOut(id, place);
     return error;
+  }
+
+  /// Where the film came from that a flat one is made of: elsewhere that would stay hidden.
+  std::optional<std::int16_t> ownPlaceOf(const MovieRecord& flat) const {
+    if (!flat.stored || !id || agreed) return {};
+    const std::int16_t own = flat.stored->id;
+    return *id == 0 || *id == movieInDataFork || *id == own ? std::optional(own) : std::nullopt;
   }
 
   ErrorCode flatten(Movie source) {
@@ -91,7 +102,7 @@ struct Conversion {
       return movieErrorWord();
     }
     if (!extends) giveOut(id, movieInDataFork);
-    const ErrorCode error = extends ? save(flat) : noError;
+    const ErrorCode error = extends ? save(flat, ownPlaceOf(**flat)) : noError;
     if (!error) noteWritten(**source, **flat);
     MovieDispose(flat);
     return error;

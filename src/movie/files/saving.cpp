@@ -391,14 +391,22 @@ ErrorCode addMovieTo(FileReference file, Movie movie, std::int16_t* id) {
                       [&](auto* saved) { return add(file, movie, id, nullptr, saved); });
 }
 
+/// The resource keeps its name.
 static ErrorCode rewriteBy(FileReference file, Movie movie, std::int16_t id) {
+  CountedString name;
+  if (!FileRefIsDataFork(file))
+    if (const Handle present = MovieResources(file).find(id))
+      GetResourceIdTypeAndName(present, nullptr, nullptr, name);
   return writeAndNote(**movie, false,
-                      [&](auto* saved) { return rewrite(movie, file, id, nullptr, saved); });
+                      [&](auto* saved) { return rewrite(movie, file, id, name, saved); });
+}
+
+ErrorCode putMovieUnder(FileReference file, Movie movie, std::int16_t* id) {
+  return hasResource(file, *id) ? rewriteBy(file, movie, *id) : addMovieTo(file, movie, id);
 }
 
 ErrorCode replaceMoviesBy(FileReference file, Movie movie, std::int16_t* id) {
-  const ErrorCode error =
-      hasResource(file, *id) ? rewriteBy(file, movie, *id) : addMovieTo(file, movie, id);
+  const ErrorCode error = putMovieUnder(file, movie, id);
   return error || FileRefIsDataFork(file) ? error : removeOtherResources(file, *id);
 }
 

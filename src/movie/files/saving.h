@@ -9,6 +9,9 @@ namespace lumenfold {
 /// As MovieFileAddResource, without a name.
 ErrorCode addMovieTo(FileReference file, Movie movie, std::int16_t* id);
 
+/// In the place of the movie that the file has under this id, if there is one.
+ErrorCode putMovieUnder(FileReference file, Movie movie, std::int16_t* id);
+
 /// The same for a movie that replaces whatever lies there, and is the file's first from then on.
 ErrorCode replaceMoviesBy(FileReference file, Movie movie, std::int16_t* id);
 

@@ -571,6 +571,46 @@ TEST_F(MovieFiles, AFilmThatWasConvertedInItsOwnPlaceGoesOnThere) {
   EXPECT_EQ(save(again), 0);
 }
 
+TEST_F(MovieFiles, AFilmThatWasConvertedInItsOwnPlaceOpensWithoutItsParts) {
+  FileSpec top = folder.spec("top.mov");
+  constexpr std::int16_t elsewhere = 200;
+  for (const std::int16_t own : {std::int16_t{128}, movieInDataFork})
+    for (std::int16_t id : {std::int16_t{0}, movieInDataFork, own, elsewhere}) {
+      SCOPED_TRACE(testing::Message() << own << ", asked for " << id);
+      const std::int16_t expected = id == elsewhere ? id : own;
+      {
+        FileMovie data(spec), made(top, own == 128 ? 0 : createWithoutResourceFork);
+        fill(data);
+        ASSERT_EQ(MovieInsertSegment(data, made, 0, 600, 0), 0);
+        std::int16_t place = own;
+        ASSERT_EQ(MovieFileAddResource(made, made.file(), &place, CountedString("Film")), 0);
+        if (own == 128) made.save(129);
+      }
+      {
+        const OwnedMovie film = openMovie(top);
+        ASSERT_EQ(
+            MovieConvertToFile(film, nullptr, &top, 0, 0, 0, &id, 0, exportAsSelfContainedMovie),
+            0);
+      }
+      EXPECT_EQ(id, expected);
+      std::filesystem::remove(folder.host("a.mov"));
+      FileReference file = 0;
+      ASSERT_EQ(MovieFileOpen(&top, &file, FilePermission::read), 0);
+      for (std::int16_t place : {expected, std::int16_t{0}}) {
+        if (place == 0 && id == elsewhere) continue;  // the old one is still the first
+        OwnedMovie movie;
+        CountedString name;
+        ASSERT_EQ(MovieNewFromFile(movie.place(), file, &place, name, 0, nullptr), 0);
+        EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, 1), 60), frameBytes({}, 3));
+        EXPECT_EQ(name.view(), expected == 128 ? "Film" : "");
+      }
+      if (own == 128) {
+        EXPECT_TRUE(LoadResourceById(movieResourceType, 129));
+      }
+      MovieFileClose(file);
+    }
+}
+
 TEST_F(MovieFiles, OfTwoFilmsWhoseCaseDiffersEachShowsItsOwn) {
   const FileSpec other = folder.spec("A.MOV");
   for (const auto& [name, blue] : {std::pair{"1.mov", 1}, {"2.mov", 2}}) {
