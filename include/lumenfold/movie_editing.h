@@ -46,8 +46,9 @@ inline constexpr Operation<2, 323, bool(Track source, Track destination)> TrackC
 // ---- Movies ------------------------------------------------------------------------------------
 
 /// Each track's span goes into a track that can share it, or into a new one.
-/// changedMeanwhileError means that the source's file was replaced, and that the destination still
-/// reads the older one: open it anew, and insert its pieces of that file again, too.
+/// changedMeanwhileError means that the source's file was replaced, if only by a copy, and that the
+/// destination still reads the older one: save that and open it anew, and insert its pieces of that
+/// file again, too.
 inline constexpr Operation<2, 134,
                            ErrorCode(Movie source, Movie destination, TimeValue time,
                                      TimeValue duration, TimeValue destinationTime)>

@@ -136,16 +136,17 @@ bool mediaAgree(const MediaRecord& a, const MediaRecord& b) {
 bool canShare(const TrackRecord& a, Track other) {
   if (!other || !a.handler() || !(*other)->handler()) return false;
   const TrackRecord& b = **other;
-  const auto look = [](const TrackHeader& header, std::uint32_t flags) {
+  const auto look = [](const TrackRecord& track) {
+    const TrackHeader& header = track.header;
     // Which of several alternates is enabled changes with the user's language.
     const bool isAlternate = header.alternateGroup > 0;
     const std::uint32_t kept = isAlternate ? trackUsageMask : trackUsageMask | trackEnabled;
-    return std::tuple(header.width, header.height, flags & kept, header.volume, header.layer,
-                      isAlternate);
+    return std::tuple(header.width, header.height, track.lastingFlags() & kept, header.volume,
+                      header.layer, isAlternate);
   };
-  return look(a.header, a.lastingFlags()) == look(b.header, b.header.versionAndFlags) &&
-         MatricesEqual(&a.header.matrix, &b.header.matrix) && RegionsSame(a.clip, b.clip) &&
-         mattesAgree(a.matte, b.matte) && mediaAgree(**a.media, **b.media);
+  return look(a) == look(b) && MatricesEqual(&a.header.matrix, &b.header.matrix) &&
+         RegionsSame(a.clip, b.clip) && mattesAgree(a.matte, b.matte) &&
+         mediaAgree(**a.media, **b.media);
 }
 
 constexpr Implementation operations[] = {

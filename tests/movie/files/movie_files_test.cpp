@@ -1098,10 +1098,10 @@ TEST_F(MovieFiles, ATrackWhoseFileWasAwayIsOnInOtherFilms) {
   const MemoryMovie other;
   addVideoTrack(other);
   addSoundTrack(other);
-  // What can be heard goes into no track that is off for now.
-  ASSERT_EQ(MovieInsertSegment(other, film, 0, 600, 600), 0);
-  ASSERT_EQ(MovieGetTrackCount(film), 4);
-  EXPECT_TRUE(TrackIsEnabled(MovieGetTrackByIndex(film, 4)));
+  // Back in its own film it goes into the tracks that it came from.
+  const std::int32_t tracks = MovieGetTrackCount(film);
+  ASSERT_EQ(MovieInsertSegment(piece, film, 0, 300, 600), 0);
+  EXPECT_EQ(MovieGetTrackCount(film), tracks);
 
   ASSERT_EQ(MovieInsertSegment(piece, other, 0, 300, 600), 0);
   for (const Movie movie : {Movie(piece), Movie(flat), Movie(other)}) {
