@@ -24,16 +24,20 @@ items 128 {
   button 60 100 84 170 "Cancel"
   edit 10 100 30 240 ""
 }
-alert 128 { bounds 200 500 300 760 items 129 stages 0x0000 }
-items 129 { button 60 180 84 250 "OK"  button 60 100 84 170 "Cancel" }
+dialog 129 "" { bounds 200 500 300 760 window 5 }
+items 129 { edit 10 10 30 110 ""  edit 50 10 70 110 "" }
+alert 128 { bounds 200 500 300 760 items 130 stages 0x0000 }
+items 130 { button 60 180 84 250 "OK"  button 60 100 84 170 "Cancel" }
 )";
 enum Item { ok = 1, cancel, field };
 
-/// What the documents hear: letters as typed, > down, / return, # delete, ^ a command, * a click.
+/// What the documents hear: letters as typed, > down, / return, # delete, ^ a command, * a click,
+/// + a button.
 std::string heard;
 
 LRESULT documentProcedure(HWND window, std::uint32_t message, WPARAM wParam, LPARAM lParam) {
   if (message == WM_CHAR && wParam > ' ') heard += static_cast<char>(wParam);
+  if (message == WM_COMMAND && lParam && HIWORD(wParam) == BN_CLICKED) heard += '+';
   return DefWindowProcA(window, message, wParam, lParam);
 }
 
@@ -215,6 +219,88 @@ TEST_F(Order, WhatIsTypedWhileTheProgramIsBusyWaitsForWhatCameBefore) {
     EXPECT_EQ(entries,
               flushes ? std::vector<std::string>{"a"} : (std::vector<std::string>{"a", "cd", "e"}));
   }
+  ControlDispose(text);
+}
+
+/// In a document the tab is the client's, who moves the focus when it comes to that; in a dialog it
+/// acts at once, as a click does.
+TEST_F(Order, WhatIsTypedInAFormWhileTheProgramIsBusyLandsInItsFields) {
+  const Rectangle places[] = {{10, 10, 30, 110}, {50, 10, 70, 110}};
+  for (const auto& [inDialog, clicks] :
+       {std::pair{false, false}, {false, true}, {true, false}, {true, true}}) {
+    SCOPED_TRACE(testing::Message() << inDialog << clicks);
+    ToolboxDialog* const dialog =
+        inDialog ? DialogCreateFromResource(129, nullptr, inFront) : nullptr;
+    ToolboxWindow* const form = inDialog ? dialog : document;
+    if (inDialog) DialogBeginMovableModal(dialog);
+    ControlHandle fields[2];
+    for (int i = 0; i < 2; ++i)
+      fields[i] = inDialog ? itemControl(dialog, i + 1)
+                           : ControlCreate(form, &places[i], nullptr, true, 0, 0, 1,
+                                           controlDefinition::editText, 0);
+    kCtrlFocus(ControlGetComponent(fields[0]));
+    user.key('B', {VK_CONTROL}).wait(1000);
+    user.handleEvents([&](const ToolboxEvent& event) {
+      std::uint16_t isFirst = 0;
+      kCtrlIsFocused(ControlGetComponent(fields[0]), &isFirst);
+      if (event.what != keyDownEvent) return;
+      if (event.message == keyWord::tab) kCtrlFocus(ControlGetComponent(fields[isFirst]));
+      if (event.message != 'B') return;
+      desktop::pressKey(VK_CONTROL);
+      strike('K');
+      desktop::releaseKey(VK_CONTROL);
+      desktop::typeText("Ann\t");
+      const POINT place = pointIn(form, {60, 60});
+      desktop::moveMouse(place.x, place.y);
+      if (clicks) strike(VK_LBUTTON);
+      desktop::typeText("Paris");
+      for (int turn = 0; turn < 60; ++turn) EventCheckUserCancel(nullptr);
+    });
+    for (const char* expected : {"Ann", "Paris"}) {
+      CountedString typed;
+      DialogGetItemText(fields[*expected == 'P'], typed);
+      EXPECT_EQ(typed.view(), expected);
+    }
+    inDialog ? DialogDispose(dialog) : ControlDisposeAll(document);
+  }
+}
+
+TEST_F(Order, ABlankPressesTheBoxThatHasTheFocusOnceTheTabBeforeItCounts) {
+  const Rectangle place{100, 10, 120, 110}, below{140, 10, 160, 110};
+  const auto add = [&](const Rectangle& bounds, std::int16_t kind) {
+    return ControlCreate(document, &bounds, nullptr, true, 0, 0, 1, kind, 0);
+  };
+  const ControlHandle text = add(place, controlDefinition::editText);
+  const ControlHandle box = add(below, controlDefinition::checkBox);
+  kCtrlFocus(ControlGetComponent(text));
+  user.key(VK_RETURN).wait(1000);
+  user.handleEvents([&](const ToolboxEvent& event) {
+    if (event.what != keyDownEvent) return;
+    if (event.message == keyWord::tab) kCtrlFocus(ControlGetComponent(box));
+    if (event.message != VK_RETURN) return;
+    desktop::typeText("a\t ");
+    for (int turn = 0; turn < 60; ++turn) EventCheckUserCancel(nullptr);
+  });
+  EXPECT_EQ(heard, "+");
+  ControlDisposeAll(document);
+}
+
+TEST_F(Order, ADialogGetsNothingThatWasTypedBeforeIt) {
+  const Rectangle place{100, 10, 120, 110};
+  const ControlHandle text =
+      ControlCreate(document, &place, nullptr, true, 0, 0, 1, controlDefinition::editText, 0);
+  kCtrlFocus(ControlGetComponent(text));
+  std::string typed;
+  user.key(VK_TAB).wait(1000).then([&] { typed = itemText(frontDialog(), field); });
+  user.key(VK_ESCAPE);
+  user.handleEvents([&](const ToolboxEvent& event) {
+    if (event.what != keyDownEvent) return;
+    if (event.message == VK_RETURN) runModalDialog();
+    if (event.message != keyWord::tab) return;
+    desktop::typeText("\nlost");
+    for (int turn = 0; turn < 60; ++turn) EventCheckUserCancel(nullptr);
+  });
+  EXPECT_EQ(typed, "");
   ControlDispose(text);
 }
 

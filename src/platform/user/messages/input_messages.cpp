@@ -92,6 +92,7 @@ bool consume(const UserDeed& deed, HWND window) {
   queue.lastCharacter = deed.character;
   if (deed.key == VK_LBUTTON) {
     queue.pressPoint = deed.point;
+    leaveLateKeysToTheirWindows();
     attention().pressed = window;
   }
   return true;
@@ -140,7 +141,11 @@ bool deliver(const UserDeed& deed, const Routed& routed) {
     return false;
   }
   if (routed.held) return true;
-  if (!deed.isMouse()) return !runKeyboardHooks(message.wParam, message.lParam);
+  if (!deed.isMouse()) {
+    const bool isUsedUp = runKeyboardHooks(message.wParam, message.lParam);
+    if (isUsedUp) leaveLateKeysToTheirWindows();
+    return !isUsedUp;
+  }
   announceMouse(deed, routed);
   return IsWindow(message.hwnd);
 }
@@ -211,13 +216,16 @@ std::int32_t ToAscii(std::uint32_t key, std::uint32_t, const std::uint8_t* keys,
   return *out != 0;
 }
 
-bool TranslateMessage(const MSG* message) {
-  if (message->message != WM_KEYDOWN && message->message != WM_SYSKEYDOWN) return false;
+char characterOf(const MSG& keyDown) {
   const auto lock = lockGdi();
   const ThreadQueue& queue = *ownQueue();
-  const int key = static_cast<int>(message->wParam & 0xFF);
-  const char character =
-      key == queue.lastKey ? queue.lastCharacter : characterOfKey(key, queue.keys);
+  const int key = static_cast<int>(keyDown.wParam & 0xFF);
+  return key == queue.lastKey ? queue.lastCharacter : characterOfKey(key, queue.keys);
+}
+
+bool TranslateMessage(const MSG* message) {
+  if (message->message != WM_KEYDOWN && message->message != WM_SYSKEYDOWN) return false;
+  const char character = characterOf(*message);
   return character != 0 &&
          PostMessageA(message->hwnd, message->message == WM_KEYDOWN ? WM_CHAR : WM_SYSCHAR,
                       static_cast<std::uint8_t>(character), message->lParam);

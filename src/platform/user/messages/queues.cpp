@@ -15,7 +15,9 @@ const std::shared_ptr<ThreadQueue>& ownQueue() {
 }
 
 void ThreadQueue::forget(HWND window) {
-  std::erase_if(posted, [window](const MSG& each) { return each.hwnd == window; });
+  std::erase_if(posted, [window](const MSG& each) {
+    return each.hwnd == window && each.message != lateKeyMessage;
+  });
   std::erase_if(timers, [window](const Timer& each) { return each.window == window; });
 }
 
@@ -210,12 +212,32 @@ MSG waitForMessage() {
   return message;
 }
 
-static constexpr std::int32_t modifierKeys[] = {VK_SHIFT, VK_CONTROL, VK_MENU};
+// ---- Late keys. Above a key's own data, lParam has its character, the modifier keys that were
+// held with it, and whether it stays with its window.
 
-bool postLateKey(const MSG& message) {
-  LPARAM data = message.lParam;
-  for (const std::int32_t key : modifierKeys) data |= LPARAM{GetKeyState(key) < 0} << (32 + key);
+static constexpr std::int32_t modifierKeys[] = {VK_SHIFT, VK_CONTROL, VK_MENU};
+static constexpr int characterBit = 32, modifierBits = 40;
+static constexpr LPARAM staysWithWindow = LPARAM{1} << 62;
+
+bool postLateKey(const MSG& message, bool toItsWindow) {
+  const LPARAM character = static_cast<std::uint8_t>(characterOf(message));
+  LPARAM data = static_cast<std::uint32_t>(message.lParam) | character << characterBit |
+                (toItsWindow ? staysWithWindow : 0);
+  for (const std::int32_t key : modifierKeys)
+    data |= LPARAM{GetKeyState(key) < 0} << (modifierBits + key);
   return PostMessageA(message.hwnd, lateKeyMessage, message.wParam, data);
+}
+
+void leaveLateKeysToTheirWindows() {
+  const auto lock = lockGdi();
+  for (MSG& each : ownQueue()->posted)
+    if (each.message == lateKeyMessage) each.lParam |= staysWithWindow;
+}
+
+static HWND receiverOfLateKey(const MSG& message) {
+  const HWND focus = GetFocus();
+  const bool isOwn = withWindow(focus, [](WindowObject& w) { return w.queue == ownQueue(); });
+  return isOwn && !(message.lParam & staysWithWindow) ? focus : message.hwnd;
 }
 
 static LRESULT sendLateKey(const MSG& message) {
@@ -223,11 +245,17 @@ static LRESULT sendLateKey(const MSG& message) {
   GetKeyboardState(now);
   std::ranges::copy(now, then);
   for (const std::int32_t key : modifierKeys)
-    then[key] = message.lParam >> (32 + key) & 1 ? keyIsDown : 0;
+    then[key] = message.lParam >> (modifierBits + key) & 1 ? keyIsDown : 0;
   SetKeyboardState(then);
-  const LRESULT result = SendMessageA(message.hwnd, WM_KEYDOWN, message.wParam,
-                                      static_cast<std::uint32_t>(message.lParam));
+  const HWND window = receiverOfLateKey(message);
+  const auto data = static_cast<std::uint32_t>(message.lParam);
+  const LRESULT result = SendMessageA(window, WM_KEYDOWN, message.wParam, data);
+  const auto character = static_cast<std::uint8_t>(message.lParam >> characterBit);
+  if (character != 0) SendMessageA(window, WM_CHAR, character, data);
   SetKeyboardState(now);
+  // Whoever had the focus then has seen it go up.
+  if (window != message.hwnd && !now[message.wParam & 0xFF])
+    SendMessageA(window, WM_KEYUP, message.wParam, data | keyGoesUp);
   return result;
 }
 

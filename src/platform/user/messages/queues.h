@@ -42,7 +42,7 @@ struct ThreadQueue {
   void noteExposure() {
     if (!std::exchange(mayHaveExposures, true)) wake.signal();
   }
-  /// Its messages and timers.
+  /// Its messages and timers. Late keys are for whatever has the focus.
   void forget(HWND window);
 };
 
@@ -88,6 +88,10 @@ bool isButtonHeldAt(POINT onScreen);
 /// Whether nothing else went down while alt was.
 bool wasAltPressedAlone();
 
+/// For a click or key that acts at once: those before it don't go where it puts the focus.
+void leaveLateKeysToTheirWindows();
+/// Of the key in a WM_KEYDOWN that the thread has taken; 0 when it has none.
+char characterOf(const MSG& keyDown);
 /// True when a keyboard hook has used the key up.
 bool runKeyboardHooks(WPARAM key, LPARAM keyData);
 
