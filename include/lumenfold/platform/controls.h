@@ -18,6 +18,8 @@ inline constexpr LRESULT DLGC_WANTARROWS = 1, DLGC_WANTMESSAGE = 4, DLGC_HASSETS
 inline constexpr std::uint32_t peekPastCharacters = 0x200;
 /// No further window is told to close with the desktop, for the last one may not know of it yet.
 inline constexpr std::uint32_t peekPastClosing = 0x400;
+/// No keyboard hook hears of the key that is taken.
+inline constexpr std::uint32_t peekPastHooks = 0x800;
 /// Puts a WM_KEYDOWN among the characters that wait, with its own. DispatchMessageA sends both,
 /// with shift and control as they are now, to what has the focus by then; to its window only if
 /// that is asked for, the user has clicked since, or the thread has no focus.

@@ -175,8 +175,8 @@ std::int16_t runClientDialog(ToolboxDialog* dialog, ModalFilter filter) {
   const ModalRun run(dialog, filter);
   // What the user did before the dialog showed. Clients run it again for each hit: that is kept.
   if (!std::exchange(listOf(dialog).hasRun, true)) {
-    EventFlush(eventMask::mouseDown | eventMask::mouseUp | eventMask::keyDown, 0);
-    listOf(dialog).pendingItem = 0;  // which a return among it has hit
+    throwAwayInput();
+    listOf(dialog).pendingItem = 0;  // which becoming active may have hit
   }
   while (run.goesOn()) {
     if (const std::int16_t item = takeTurn(dialog)) return item;

@@ -213,7 +213,7 @@ bool availableNative(std::uint16_t mask, ToolboxEvent* out) {
   return stillCounts(waits, out);
 }
 
-void flush(std::uint16_t mask, std::uint16_t stopMask) {
+void throwAway(std::uint16_t flushed, std::uint32_t peekFlags) {
   constexpr std::uint16_t keyPresses = eventMask::keyDown | eventMask::autoKey;
   constexpr std::pair<std::uint32_t, std::uint16_t> messages[] = {
       {WM_LBUTTONDOWN, eventMask::mouseDown},
@@ -228,7 +228,6 @@ void flush(std::uint16_t mask, std::uint16_t stopMask) {
       {WM_SYSKEYDOWN, keyPresses},
       {WM_KEYUP, eventMask::keyUp},
       {WM_SYSKEYUP, eventMask::keyUp}};
-  const auto flushed = static_cast<std::uint16_t>(mask & ~stopMask);
   const bool dropsTyping = mainQueue.holdsPress(flushed & keyPresses);
   mainQueue.removeIf([flushed](const ToolboxEvent& each) {
     return flushed == eventMask::all ||
@@ -236,13 +235,19 @@ void flush(std::uint16_t mask, std::uint16_t stopMask) {
   });
   MSG message;
   for (const auto& [number, kinds] : messages)
-    while (flushed & kinds && PeekMessageA(&message, nullptr, number, number, PM_REMOVE)) continue;
+    while (flushed & kinds &&
+           PeekMessageA(&message, nullptr, number, number, PM_REMOVE | peekFlags))
+      continue;
   // What was typed behind such a key was meant for what it would have done. Late keys would go to
   // whatever has the focus next, such as a new dialog.
   const std::uint32_t firstTyped = dropsTyping ? WM_CHAR : lateKeyMessage;
   while (flushed & keyPresses &&
          PeekMessageA(&message, nullptr, firstTyped, lateKeyMessage, PM_REMOVE))
     ++characters.dispatched;
+}
+
+void flush(std::uint16_t mask, std::uint16_t stopMask) {
+  throwAway(static_cast<std::uint16_t>(mask & ~stopMask), 0);
 }
 
 // ---- Settings
@@ -275,6 +280,10 @@ const OperationList idleEventOperations{idleOperations<0x0e, 6, 19, 21>};
 
 ToolboxEvent eventOfNow(std::uint16_t what, Word message) {
   return {what, message, GetTickCount60(), mouseOnScreen(), currentModifierKeys()};
+}
+
+void throwAwayInput() {
+  throwAway(eventMask::mouseDown | eventMask::mouseUp | eventMask::keyDown, peekPastHooks);
 }
 
 bool takeKeyEvent(bool (*suits)(const ToolboxEvent*), ToolboxEvent* out) {

@@ -56,6 +56,8 @@ std::uint32_t ticksAt(std::uint32_t messageTime);
 
 /// The first that suits, of the events that wait.
 bool takeKeyEvent(bool (*suits)(const ToolboxEvent*), ToolboxEvent* out);
+/// Clicks and keys until now. No keyboard hook hears of them, as it does of what EventFlush takes.
+void throwAwayInput();
 /// Queues the event with its own time, point and modifiers.
 void postTranslatedEvent(const ToolboxEvent& event);
 

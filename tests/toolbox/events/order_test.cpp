@@ -291,16 +291,20 @@ TEST_F(Order, ADialogGetsNothingThatWasTypedBeforeIt) {
       ControlCreate(document, &place, nullptr, true, 0, 0, 1, controlDefinition::editText, 0);
   kCtrlFocus(ControlGetComponent(text));
   std::string typed;
-  user.key(VK_TAB).wait(1000).then([&] { typed = itemText(frontDialog(), field); });
+  user.key(VK_TAB).wait(1000).type("x");
+  user.then([&] { typed = itemText(frontDialog(), field); });
   user.key(VK_ESCAPE);
   user.handleEvents([&](const ToolboxEvent& event) {
     if (event.what != keyDownEvent) return;
-    if (event.message == VK_RETURN) runModalDialog();
+    if (event.message == VK_RETURN) {
+      strike(VK_TAB);
+      runModalDialog();
+    }
     if (event.message != keyWord::tab) return;
     desktop::typeText("\nlost");
     for (int turn = 0; turn < 60; ++turn) EventCheckUserCancel(nullptr);
   });
-  EXPECT_EQ(typed, "");
+  EXPECT_EQ(typed, "x");
   ControlDispose(text);
 }
 

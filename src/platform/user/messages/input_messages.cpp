@@ -128,7 +128,7 @@ void announceMouse(const UserDeed& deed, const Routed& routed) {
 }
 
 /// False when the message is not to be delivered after all.
-bool deliver(const UserDeed& deed, const Routed& routed) {
+bool deliver(const UserDeed& deed, const Routed& routed, std::uint32_t flags) {
   const MSG& message = routed.message;
   if (!consume(deed, message.hwnd)) return false;
   if (!message.hwnd) {
@@ -142,7 +142,8 @@ bool deliver(const UserDeed& deed, const Routed& routed) {
   }
   if (routed.held) return true;
   if (!deed.isMouse()) {
-    const bool isUsedUp = runKeyboardHooks(message.wParam, message.lParam);
+    const bool isUsedUp =
+        !(flags & peekPastHooks) && runKeyboardHooks(message.wParam, message.lParam);
     if (isUsedUp) leaveLateKeysToTheirWindows();
     return !isUsedUp;
   }
@@ -157,7 +158,7 @@ std::optional<bool> takeFocusChange() {
 
 }  // namespace
 
-std::optional<MSG> takeInput(const MessageFilter& filter, bool remove) {
+std::optional<MSG> takeInput(const MessageFilter& filter, std::uint32_t flags) {
   if (const auto focused = takeFocusChange())
     *focused ? reactivateApplication() : leaveApplication();
   const bool wantsKeys = filter.meets(WM_KEYFIRST, WM_KEYLAST);
@@ -169,7 +170,7 @@ std::optional<MSG> takeInput(const MessageFilter& filter, bool remove) {
     const MSG& message = routed.message;
     const auto queue = withWindow(message.hwnd, [](WindowObject& w) { return w.queue; });
     if ((queue && queue != ownQueue()) || !filter.takes(message.hwnd, message.message)) continue;
-    if (remove ? deliver(*deed, routed) : queue != nullptr) return message;
+    if (flags & PM_REMOVE ? deliver(*deed, routed, flags) : queue != nullptr) return message;
   }
   return std::nullopt;
 }

@@ -183,7 +183,7 @@ bool PeekMessageA(MSG* out, HWND window, std::uint32_t first, std::uint32_t last
   const bool remove = flags & PM_REMOVE, pastQuit = flags & peekPastQuit;
   std::optional<MSG> found = takePosted(filter, flags);
   if (!found) found = takeClosing(filter, flags);
-  if (!found) found = takeInput(filter, remove);
+  if (!found) found = takeInput(filter, flags);
   if (!found && !pastQuit && filter.takes(nullptr, WM_QUIT)) found = takeQuit(remove);
   if (!found) found = takePaint(filter, remove);
   if (!found) found = takeTimer(filter, remove);

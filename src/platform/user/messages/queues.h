@@ -81,7 +81,7 @@ MSG messageOfNow(HWND window, std::uint32_t message, WPARAM wParam, LPARAM lPara
 std::optional<MSG> takeClosing(const MessageFilter& filter, std::uint32_t flags);
 
 /// Turns the user's next deed that concerns the calling thread into its message.
-std::optional<MSG> takeInput(const MessageFilter& filter, bool remove);
+std::optional<MSG> takeInput(const MessageFilter& filter, std::uint32_t flags);
 
 /// Whether the thread has taken a press of the button at this point, and no release yet.
 bool isButtonHeldAt(POINT onScreen);
