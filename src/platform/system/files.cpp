@@ -273,6 +273,16 @@ bool deleteUnlocked(std::string_view path) {
   return isDeleted;
 }
 
+/// Of both files, or of neither: a new one can have one from its folder.
+static bool copyAccessList(const std::string& from, const std::string& to) {
+  constexpr char name[] = "system.posix_acl_access";
+  std::vector<char> list(0x10000);
+  const ssize_t size = ::getxattr(from.c_str(), name, list.data(), list.size());
+  if (size > 0) return ::setxattr(to.c_str(), name, list.data(), size, 0) == 0;
+  ::removexattr(to.c_str(), name);
+  return true;
+}
+
 bool ReplaceFileA(std::string_view replaced, std::string_view replacement) {
   if (failsOnRequest()) return false;
   const std::string host = hostPath(replaced), newHost = hostPath(replacement);
@@ -280,7 +290,7 @@ bool ReplaceFileA(std::string_view replaced, std::string_view replacement) {
   if (::stat(host.c_str(), &status) != 0 || ::stat(newHost.c_str(), &own) != 0) return false;
   return (own.st_gid == status.st_gid ||
           ::chown(newHost.c_str(), own.st_uid, status.st_gid) == 0) &&
-         ::chmod(newHost.c_str(), status.st_mode & 07777) == 0 &&
+         copyAccessList(host, newHost) && ::chmod(newHost.c_str(), status.st_mode & 07777) == 0 &&
          ::rename(newHost.c_str(), host.c_str()) == 0;
 }
 
@@ -291,8 +301,7 @@ bool isReplaceable(std::string_view path) {
   const std::string folder = host.has_parent_path() ? host.parent_path() : ".";
   const bool mayGiveGroup =
       status.st_gid == ::getegid() || ::geteuid() == 0 || ::group_member(status.st_gid);
-  const bool hasAccessList = ::getxattr(host.c_str(), "system.posix_acl_access", nullptr, 0) > 0;
-  return status.st_nlink == 1 && status.st_uid == ::geteuid() && mayGiveGroup && !hasAccessList &&
+  return status.st_nlink == 1 && status.st_uid == ::geteuid() && mayGiveGroup &&
          ::faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) == 0;
 }
 

@@ -99,8 +99,7 @@ bool deleteUnlocked(std::string_view path);
 bool ReplaceFileA(std::string_view replaced, std::string_view replacement);
 
 /// Whether a new file can take this one's place and nobody is the wiser: its folder can be written,
-/// it has no second name and no access list, it is this user's, and its group can be given to the
-/// new one.
+/// it has no second name, it is this user's, and its group can be given to the new one.
 bool isReplaceable(std::string_view path);
 
 /// The path of what links lead to; empty when nothing is there.

@@ -16,9 +16,8 @@ void stopFileManager();
 /// Gives an open fork new contents as a whole: they are written to a file aside, which takes the
 /// fork file's place last. Until then the fork is as it was; after a failure it stays so. The
 /// fork's other opens see the new contents too.
-/// A file that can't be replaced unnoticed (its folder can't be written, it has a second name, an
-/// access list or another owner) is written into instead: only a full disk then surely leaves it as
-/// it was.
+/// A file that can't be replaced unnoticed (its folder can't be written, it has a second name or
+/// another owner) is written into instead: only a full disk then surely leaves it as it was.
 /// Errors: those of testForkWritable, changedMeanwhileError when another program has put another
 /// file in this one's place, or why the disk refused.
 ErrorCode replaceFork(FileReference fork, std::span<const std::uint8_t> contents);

@@ -268,6 +268,40 @@ TEST_F(Forks, AreReplacedWithoutALookThroughTheirFolder) {
   CloseFileRef(file);
 }
 
+TEST_F(Forks, KeepTheirAccessListWhenTheyAreReplaced) {
+  // A version; then what the owner, user 1234, the group, the mask and all others may do.
+  constexpr std::uint32_t none = 0xFFFFFFFF;
+  const std::vector<std::uint32_t> accessList{2,    0x60001, none, 0x60002, 1234, 4,
+                                              none, 0x60010, none, 32,      none};
+  const auto give = [&](const std::string& name, const char* list) {
+    return setxattr(folder.host(name).c_str(), list, accessList.data(), 4 * accessList.size(), 0);
+  };
+  for (const std::string name : {"private", "shared"}) {
+    folder.write(name, "data");
+    folder.write(name + ".#Res", emptyFork());
+  }
+  if (give(".", "system.posix_acl_default") != 0) GTEST_SKIP() << "the disk has no such lists";
+  ASSERT_EQ(give("shared.#Res", "system.posix_acl_access"), 0);
+  for (const std::string name : {"private", "shared"}) {
+    const std::string path = folder.host(name + ".#Res");
+    struct stat before, after;
+    stat(path.c_str(), &before);
+    const FileReference file = openResourceFork(name.c_str());
+    EXPECT_EQ(replaceFork(file, bytesOf("fresh")), noError);
+    CloseFileRef(file);
+    stat(path.c_str(), &after);
+    EXPECT_NE(after.st_ino, before.st_ino);  // in a single step
+    EXPECT_EQ(after.st_mode, before.st_mode);
+    std::vector<std::uint32_t> kept(accessList.size());
+    const ssize_t size =
+        getxattr(path.c_str(), "system.posix_acl_access", kept.data(), 4 * kept.size());
+    EXPECT_EQ(size > 0, name == "shared");
+    if (size > 0) {
+      EXPECT_EQ(kept, accessList);
+    }
+  }
+}
+
 TEST_F(Forks, AreWrittenIntoWhereReplacingWouldShow) {
   namespace fs = std::filesystem;
   const auto saves = [&](const std::string& name) {
@@ -279,26 +313,13 @@ TEST_F(Forks, AreWrittenIntoWhereReplacingWouldShow) {
     }
     CloseFileRef(file);
   };
-  for (const std::string name : {"linked", "shared", "foreign", "locked/a"}) {
+  for (const std::string name : {"linked", "foreign", "locked/a"}) {
     folder.write(name, "data");
     folder.write(name + ".#Res", emptyFork());
   }
   fs::create_hard_link(folder.host("linked.#Res"), folder.host("second name"));
   saves("linked");
   EXPECT_EQ(folder.read("second name"), folder.read("linked.#Res"));
-
-  // A version; then what the owner, user 1234, the group, the mask and all others may do.
-  constexpr std::uint32_t none = 0xFFFFFFFF;
-  const std::vector<std::uint32_t> accessList{2,    0x60001, none, 0x60002, 1234, 4,
-                                              none, 0x60010, none, 32,      none};
-  std::vector<std::uint32_t> kept(accessList.size());
-  const std::string shared = folder.host("shared.#Res");
-  const char* const name = "system.posix_acl_access";
-  if (setxattr(shared.c_str(), name, accessList.data(), 4 * accessList.size(), 0) == 0) {
-    saves("shared");
-    getxattr(shared.c_str(), name, kept.data(), 4 * kept.size());
-    EXPECT_EQ(kept, accessList);
-  }  // else the disk has no such lists
 
   // Only the administrator can give files away, and only others are kept out of a folder.
   constexpr uid_t nobody = 65534;
