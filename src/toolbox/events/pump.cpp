@@ -65,19 +65,6 @@ bool isForContents(const MSG& message) {
          SendMessageA(message.hwnd, WM_GETDLGCODE, 0, 0) & contents;
 }
 
-/// Whether the last click has acted while keys waited, as clicks in controls do at once. What is
-/// typed then stays there when those move the focus, until another key waits behind the click.
-bool clickIsAhead = false;
-
-void notePress(const MSG& message, bool withCharacters) {
-  constexpr std::uint32_t presses[] = {WM_LBUTTONDOWN, WM_LBUTTONDBLCLK, WM_NCLBUTTONDOWN,
-                                       WM_NCLBUTTONDBLCLK};
-  if (std::ranges::find(presses, message.message) != std::end(presses))
-    clickIsAhead = !withCharacters;
-  else if (message.message == WM_KEYDOWN && isLibraryWindow(message.hwnd))
-    clickIsAhead = false;
-}
-
 /// Also characters behind keys that wait as events: for some programs this is the only pump.
 std::int32_t pumpOneMessage() { return pumpMessage(true, true); }
 
@@ -100,9 +87,8 @@ bool pumpMessage(bool withCharacters, bool withClosing) {
   // Keys come after all that is posted: a loop of the client's has dispatched what is missing.
   if (withCharacters && message.message == WM_KEYDOWN) characters.dispatched = characters.typed;
   const HWND control = std::exchange(message.hwnd, receiverOf(message));
-  notePress(message, withCharacters);
-  const bool isLate =
-      !withCharacters && isForContents(message) && postLateKey(message, clickIsAhead);
+  if (message.message == WM_KEYDOWN && isLibraryWindow(message.hwnd)) letLateKeysFollowFocus();
+  const bool isLate = !withCharacters && isForContents(message) && postLateKey(message);
   const bool hasCharacter = !isLate && isTextFor(message.hwnd, control) &&
                             TranslateMessage(&message) && message.message == WM_KEYDOWN;
   characters.typed += isLate || hasCharacter;

@@ -245,6 +245,7 @@ TEST_F(Order, WhatIsTypedInAFormWhileTheProgramIsBusyLandsInItsFields) {
       kCtrlIsFocused(ControlGetComponent(fields[0]), &isFirst);
       if (event.what != keyDownEvent) return;
       if (event.message == keyWord::tab) kCtrlFocus(ControlGetComponent(fields[isFirst]));
+      if (event.message == 'K') kCtrlFocus(ControlGetComponent(fields[0]));
       if (event.message != 'B') return;
       desktop::pressKey(VK_CONTROL);
       strike('K');

@@ -92,7 +92,6 @@ bool consume(const UserDeed& deed, HWND window) {
   queue.lastCharacter = deed.character;
   if (deed.key == VK_LBUTTON) {
     queue.pressPoint = deed.point;
-    leaveLateKeysToTheirWindows();
     attention().pressed = window;
   }
   return true;
@@ -144,9 +143,10 @@ bool deliver(const UserDeed& deed, const Routed& routed, std::uint32_t flags) {
   if (!deed.isMouse()) {
     const bool isUsedUp =
         !(flags & peekPastHooks) && runKeyboardHooks(message.wParam, message.lParam);
-    if (isUsedUp) leaveLateKeysToTheirWindows();
+    if (isUsedUp) noteActingAtOnce(flags);
     return !isUsedUp;
   }
+  if (deed.down) noteActingAtOnce(flags);
   announceMouse(deed, routed);
   return IsWindow(message.hwnd);
 }

@@ -219,19 +219,26 @@ static constexpr std::int32_t modifierKeys[] = {VK_SHIFT, VK_CONTROL, VK_MENU};
 static constexpr int characterBit = 32, modifierBits = 40;
 static constexpr LPARAM staysWithWindow = LPARAM{1} << 62;
 
-bool postLateKey(const MSG& message, bool toItsWindow) {
+bool postLateKey(const MSG& message) {
+  const auto lock = lockGdi();
   const LPARAM character = static_cast<std::uint8_t>(characterOf(message));
   LPARAM data = static_cast<std::uint32_t>(message.lParam) | character << characterBit |
-                (toItsWindow ? staysWithWindow : 0);
+                (ownQueue()->lateKeysStay ? staysWithWindow : 0);
   for (const std::int32_t key : modifierKeys)
     data |= LPARAM{GetKeyState(key) < 0} << (modifierBits + key);
   return PostMessageA(message.hwnd, lateKeyMessage, message.wParam, data);
 }
 
-void leaveLateKeysToTheirWindows() {
+void noteActingAtOnce(std::uint32_t peekFlags) {
   const auto lock = lockGdi();
+  ownQueue()->lateKeysStay = peekFlags & peekPastCharacters;
   for (MSG& each : ownQueue()->posted)
     if (each.message == lateKeyMessage) each.lParam |= staysWithWindow;
+}
+
+void letLateKeysFollowFocus() {
+  const auto lock = lockGdi();
+  ownQueue()->lateKeysStay = false;
 }
 
 static HWND receiverOfLateKey(const MSG& message) {

@@ -38,6 +38,7 @@ struct ThreadQueue {
   int lastKey = 0;         // that went down, the button included
   char lastCharacter = 0;  // of that key
   bool altWasAlone = false;
+  bool lateKeysStay = false;  // with their windows
 
   void noteExposure() {
     if (!std::exchange(mayHaveExposures, true)) wake.signal();
@@ -88,8 +89,9 @@ bool isButtonHeldAt(POINT onScreen);
 /// Whether nothing else went down while alt was.
 bool wasAltPressedAlone();
 
-/// For a click or key that acts at once: those before it don't go where it puts the focus.
-void leaveLateKeysToTheirWindows();
+/// For a click, or a key that a hook uses up. Late keys from before don't go where it puts the
+/// focus; nor do those behind it go where a key puts that which still waits.
+void noteActingAtOnce(std::uint32_t peekFlags);
 /// Of the key in a WM_KEYDOWN that the thread has taken; 0 when it has none.
 char characterOf(const MSG& keyDown);
 /// True when a keyboard hook has used the key up.
