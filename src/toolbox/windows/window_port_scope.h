@@ -21,8 +21,8 @@ class WindowPortScope {
 };
 
 /// A child of the window has its place in the window's port, which otherwise leaves the children
-/// out; with null none does. Not while the thread sleeps without the library lock.
-class ChildPlaceScope final : ProcessSettingScope {
+/// out; with null none does.
+class ChildPlaceScope {
  public:
   ChildPlaceScope(const DrawingPort* owner, platform::HWND child)
       : window_(nativeWindowOf(owner)), child_(child) {
@@ -32,23 +32,27 @@ class ChildPlaceScope final : ProcessSettingScope {
     resumeLibraryLock();  // an exception may come out of a suspension
     exchange();
   }
+  ChildPlaceScope(const ChildPlaceScope&) = delete;
 
- private:
-  void exchange() override {
+  void exchange() {
     if (ToolboxWindow* owner = windowOf(window_)) child_ = setDrawingChild(owner, child_);
   }
 
+ private:
   const platform::HWND window_;
   platform::HWND child_;
 };
 
-/// Makes a window current for what a child of it shows through its port.
-class ChildDrawingScope {
+/// Makes a window current for what a child of it shows through its port: not while the thread
+/// sleeps without the library lock.
+class ChildDrawingScope final : ProcessSettingScope {
  public:
   ChildDrawingScope(ToolboxWindow* owner, platform::HWND child)
       : port_(owner), place_(owner, child) {}
 
  private:
+  void exchange() override { place_.exchange(); }
+
   WindowPortScope port_;
   ChildPlaceScope place_;
 };

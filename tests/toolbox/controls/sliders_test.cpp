@@ -243,7 +243,11 @@ TEST_F(PictureSlider, AndTheLevelSliderLeaveTheWindowToTheClientWhileTheyAreHeld
       constexpr RECT corner{0, 0, 1, 1};
       InvalidateRect(document.native(), &corner, false);
     });
-    user.wait(100).then([&] { EXPECT_TRUE(desktop::picture().pixels == held) << definition; });
+    user.wait(100).then([&] {
+      EXPECT_TRUE(desktop::picture().pixels == held) << definition;
+      (*document->visibleRegion)->box.left = 1;  // until the region is found anew
+    });
+    user.wait(100).then([&] { EXPECT_EQ((*document->visibleRegion)->box.left, 1) << definition; });
     user.release();
     user.finish();
     ControlDispose(slider);

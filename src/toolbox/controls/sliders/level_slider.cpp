@@ -66,6 +66,7 @@ void LevelSlider::setValue(std::int64_t wanted, bool withBalloon, bool forced) c
   }
   findThumbRegion(after, withBalloon || forced);
   UnionRegions(before, after, after);
+  const ChildPlaceScope place((*control_)->owner, windowOfControl(control_));
   const ClipScope clip;
   SetPortClipRegion(after);
   draw(withBalloon);

@@ -259,6 +259,7 @@ class PictureSlider {
 
   void show(std::int64_t value) const {
     (*control_)->value = static_cast<std::int16_t>(value);
+    const ChildPlaceScope place((*control_)->owner, windowOfControl(control_));
     const ClipScope clip;
     ClipPortToRect(&body_);
     drawAll();
@@ -292,7 +293,7 @@ class PictureSlider {
       const ControlActionProc action = (*control)->action;
       if (!action || toWord(action) == -1) return;
       const ControlLookScope::Lent clients(look);
-      const ChildDrawingScope clientDraws((*control)->owner, nullptr);  // not over the slider
+      const CurrentPortScope loopsPort;
       callInWaitScope(action, control, variation_);
     });
   }

@@ -27,7 +27,8 @@ inline ScanRegion** regionOf(Word parameter) {
 }
 
 /// Calls `follow` with the press, which may be over by now, and then with the mouse for as long as
-/// the button is held. False when the control has gone: both may run the client.
+/// the button is held. False when the control has gone: both may run the client. `follow` takes the
+/// control's place in the window's port only to draw: each time films beside it may lose a frame.
 template <typename Follow>
 bool followMouse(ControlHandle control, ControlLookScope& look, PointVH press, Follow follow) {
   const platform::HWND window = windowOfControl(control);
@@ -35,6 +36,7 @@ bool followMouse(ControlHandle control, ControlLookScope& look, PointVH press, F
     const ControlLookScope::Lent clients(look);
     return isMouseStillHeld();
   };
+  const ChildPlaceScope clientsPlace((*control)->owner, nullptr);
   follow(press);
   while (isHeld() && platform::IsWindow(window)) follow(mouseInPort());
   return platform::IsWindow(window);
