@@ -273,14 +273,16 @@ bool deleteUnlocked(std::string_view path) {
   return isDeleted;
 }
 
-/// Of both files, or of neither: a new one can have one from its folder.
-static bool copyAccessList(const std::string& from, const std::string& to) {
+/// Without one, what the new file has from its folder goes. A container may not know all whom a
+/// list names, and refuse it: that is no reason not to save.
+static void copyAccessList(const std::string& from, const std::string& to) {
   constexpr char name[] = "system.posix_acl_access";
   std::vector<char> list(0x10000);
   const ssize_t size = ::getxattr(from.c_str(), name, list.data(), list.size());
-  if (size > 0) return ::setxattr(to.c_str(), name, list.data(), size, 0) == 0;
-  ::removexattr(to.c_str(), name);
-  return true;
+  if (size > 0)
+    ::setxattr(to.c_str(), name, list.data(), size, 0);
+  else
+    ::removexattr(to.c_str(), name);
 }
 
 bool ReplaceFileA(std::string_view replaced, std::string_view replacement) {
@@ -288,9 +290,10 @@ bool ReplaceFileA(std::string_view replaced, std::string_view replacement) {
   const std::string host = hostPath(replaced), newHost = hostPath(replacement);
   struct stat status, own;
   if (::stat(host.c_str(), &status) != 0 || ::stat(newHost.c_str(), &own) != 0) return false;
-  return (own.st_gid == status.st_gid ||
-          ::chown(newHost.c_str(), own.st_uid, status.st_gid) == 0) &&
-         copyAccessList(host, newHost) && ::chmod(newHost.c_str(), status.st_mode & 07777) == 0 &&
+  if (own.st_gid != status.st_gid && ::chown(newHost.c_str(), own.st_uid, status.st_gid) != 0)
+    return false;
+  copyAccessList(host, newHost);
+  return ::chmod(newHost.c_str(), status.st_mode & 07777) == 0 &&
          ::rename(newHost.c_str(), host.c_str()) == 0;
 }
 
