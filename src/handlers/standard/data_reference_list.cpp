@@ -98,8 +98,7 @@ ErrorCode DataReferenceList::read(AtomReaderCursor* cursor, Movie movie) {
 }
 
 std::int32_t DataReferenceList::write(AtomWriter* writer, const EndOfSamples& endOfSamples) const {
-  Payload out = Payload().add(flags_, std::int32_t{count()});
-  for (std::int16_t index = 1; const DataReferenceEntry& entry : entries_) {
+  const auto writeEntry = [&](const DataReferenceEntry& entry, std::int16_t index) {
     const auto bytes = bytesOf(entry.flags & dataInMovieFile ? nullptr : Handle{entry.reference});
     std::vector<std::uint8_t> reference(bytes.begin(), bytes.end());
     OwnedHandle data;
@@ -110,12 +109,19 @@ std::int32_t DataReferenceList::write(AtomWriter* writer, const EndOfSamples& en
       if (const ErrorCode error =
               readData(entry, isOwn ? wholeData : endOfSamples(index), &reference, &data))
         return error;
-    out.add(static_cast<std::uint32_t>(entryHeaderSize + reference.size() + bytesOf(data).size()),
-            entry.type, entry.flags & ~flagNeverStored);
-    out.addBytes(reference).addBytes(bytesOf(data));
-    ++index;
-  }
-  return writeAtom(writer, "dinf"_4cc, [&] { return writeLeaf(writer, "dref"_4cc, out); });
+    Payload head;
+    head.add(static_cast<std::uint32_t>(entryHeaderSize + reference.size() + bytesOf(data).size()),
+             entry.type, entry.flags & ~flagNeverStored);
+    return inTurn([&] { return appendBytes(writer, head.addBytes(reference).bytes()); },
+                  [&] { return appendBytes(writer, bytesOf(data)); });
+  };
+  const auto writeEntries = [&] {
+    ErrorCode error = appendBytes(writer, Payload().add(flags_, std::int32_t{count()}).bytes());
+    for (std::int16_t index = 1; !error && index <= count(); ++index)
+      error = writeEntry(entries_[index - 1], index);
+    return error;
+  };
+  return writeAtom(writer, "dinf"_4cc, [&] { return writeAtom(writer, "dref"_4cc, writeEntries); });
 }
 
 }  // namespace lumenfold
