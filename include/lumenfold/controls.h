@@ -6,8 +6,9 @@
 //
 // Each has a component (control_components.h) that shows it in a native child window, and that
 // window takes the clicks. In a window that is no dialog, buttons report them by WM_COMMAND, with
-// that child as lParam (SetClientWindowProcedure, ControlFindByNativeWindow). Check boxes, buttons
-// and pop-ups take keys there only after kCtrlFocus. A null control does nothing and reads as 0.
+// that child as lParam (SetClientWindowProcedure, ControlFindByNativeWindow). A click on a check
+// box, button or pop-up takes the keys there from another control, but not from the window itself:
+// kCtrlFocus does. A null control does nothing and reads as 0.
 #pragma once
 
 #include <lumenfold/components.h>

@@ -291,9 +291,8 @@ TEST_F(Controls, LeaveTheKeysThatTheyHaveNoUseForToTheirWindow) {
     EXPECT_EQ(keysAfterClickAt({40, 60}), (std::vector<Word>{'W', VK_RETURN, VK_ESCAPE, tab}));
     EXPECT_EQ(textOfControl(field), "ab ");
     EXPECT_EQ(typed, "") << "keys are no text of the window's";
-    std::vector<Word> behindButton{'A', 'B', 'W', left, VK_RETURN, VK_ESCAPE, tab};
-    if (window == document) behindButton.insert(behindButton.begin() + 2, ' ');
-    EXPECT_EQ(keysAfterClickAt({70, 60}), behindButton);
+    EXPECT_EQ(keysAfterClickAt({70, 60}),
+              (std::vector<Word>{'A', 'B', 'W', left, VK_RETURN, VK_ESCAPE, tab}));
     EXPECT_EQ(typed.substr(0, 2), "ab");
     EXPECT_EQ(keysAfterClickAt({110, 60}),
               (std::vector<Word>{'A', 'B', ' ', 'W', VK_RETURN, VK_ESCAPE, tab}));

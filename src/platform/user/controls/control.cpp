@@ -72,9 +72,10 @@ void Control::eraseGround(HDC context, const RECT& area) const {
 }
 
 void Control::takeFocus() const {
-  const HWND top = topLevelWindow(window_);
-  const bool wantsCharacters = SendMessageA(top, WM_GETDLGCODE, 0, 0) & DLGC_WANTCHARS;
-  SetFocus(wantsCharacters ? top : window_);
+  const HWND focus = GetFocus();
+  const bool isForText =
+      focus == topLevelWindow(window_) && SendMessageA(focus, WM_GETDLGCODE, 0, 0) & DLGC_WANTCHARS;
+  if (!isForText) SetFocus(window_);
 }
 
 void Control::repaint(const RECT* area) const {

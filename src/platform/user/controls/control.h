@@ -52,7 +52,7 @@ class Control {
   RECT client() const;
   bool isEnabled() const { return IsWindowEnabled(window_); }
   bool hasFocus() const { return GetFocus() == window_; }
-  /// At a click. A top-level window that wants characters has the focus itself.
+  /// At a click. A top-level window that has it and wants characters keeps it.
   void takeFocus() const;
   HFONT font() const { return font_ ? font_ : look::plainFont(); }
   int lineHeight() const;
