@@ -325,6 +325,18 @@ std::int32_t StandardHandler::openReading(std::int16_t index) {
   return error;
 }
 
+/// What isn't open can't be an older file, and stays closed: there may be hundreds.
+std::int32_t StandardHandler::readsOlderFile(Movie movie, std::uint8_t* reads) {
+  std::uint8_t isThere = true;
+  for (std::int16_t index = 1; isThere && index <= referenceCount(); ++index) {
+    const DataReferenceEntry& entry = *entryAt(index);
+    if (entry.reading && leadsToItsFile(**movie, entry.reference, entry.type))
+      DataHandlerIsFileStillThere(entry.handler, &isThere);
+  }
+  tell(reads, !isThere);
+  return noError;
+}
+
 std::int32_t StandardHandler::openWriting(std::int16_t index) {
   DataReferenceEntry* entry = entryWithHandler(index);
   if (!entry) return noDataHandlerError;

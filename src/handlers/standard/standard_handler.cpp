@@ -9,6 +9,7 @@
 
 #include "handlers/atom_tools.h"
 #include "handlers/reserved_requests.h"
+#include "movie/files/data_references.h"
 
 namespace lumenfold {
 
@@ -218,6 +219,7 @@ using Table = ComponentSelectorTable<
     Answers<MediaHandlerGetDataHandlerDescription, &Handler::getDataHandlerDescription>,
     Answers<SampleTableGetChunkDataHandler, &Handler::getChunkDataHandler>,
     Answers<SampleTableGetDataRange, &Handler::getDataRange>,
+    Answers<MediaHandlerReadsOlderFile, &Handler::readsOlderFile>,
     Answers<MediaHandlerSetEnabled, &Handler::setEnabled>,
     Answers<MediaHandlerBeginEdits, &Handler::beginEdits>,
     Answers<MediaHandlerEndEdits, &Handler::endEdits>,

@@ -48,6 +48,7 @@ class StandardHandler {
                                          CountedText name, FourCharacterCode* manufacturer);
   std::int32_t getChunkDataHandler(std::int32_t chunk, InstanceReference*);
   std::int32_t getDataRange(std::int16_t index, std::int32_t* first, std::int32_t* end);
+  std::int32_t readsOlderFile(Movie, std::uint8_t* reads);
   std::int32_t setEnabled(bool);
   std::int32_t beginEdits(std::int16_t index);
   std::int32_t endEdits(std::int16_t index);

@@ -49,7 +49,12 @@ ErrorCode copyProperties(const TrackRecord& source, Track to) {
   TrackSetVolume(to, source.header.volume);
   TrackSetClipRegion(to, source.clip);
   reportMovieError(copyUserData(source.userData, asHandle(to), destination.userData));
-  TrackSetFlags(to, source.lastingFlags() & atomFlagsMask, atomFlagsMask);
+  std::uint32_t flags = source.lastingFlags() & atomFlagsMask;
+  if (destination.enableRefused) {
+    destination.storedEnabled = flags & trackEnabled;
+    flags &= ~trackEnabled;
+  }
+  TrackSetFlags(to, flags, atomFlagsMask);
   if (source.attachedHandle || destination.attachedHandle)
     TrackSetAttachedHandle(to, source.attachedHandle);
   if (source.matte || destination.matte) TrackSetMatte(to, source.matte);

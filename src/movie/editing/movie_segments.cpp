@@ -1,6 +1,5 @@
 #include "movie/editing/movie_segments.h"
 
-#include <lumenfold/media_handlers.h>
 #include <lumenfold/movie_display.h>
 #include <lumenfold/movie_searches.h>
 #include <lumenfold/movies.h>
@@ -197,12 +196,7 @@ class Insertion {
   /// Refused only by the sample copier, an insertion would leave pictures without their sound.
   bool anyPartnerReadsOlderFile() const {
     const auto reads = [&](const auto& pair) {
-      const InstanceReference handler = pair.second->handler();
-      std::int16_t count = 0;
-      MediaHandlerCountDataRefs(handler, &count);
-      for (std::int16_t index = 1; index <= count; ++index)
-        if (readsOlderFile(handler, index, source_)) return true;
-      return false;
+      return readsOlderFile(pair.second->handler(), source_);
     };
     return std::ranges::any_of(pairing_.partners, reads) &&
            holdsSamplesOf(source_, source_.defaultDataReference, source_.defaultDataReferenceType);

@@ -208,7 +208,9 @@ class SampleCopier {
         },
         [&] { return MediaHandlerAddDataRef(destination_.handler, &group.place, reference, type); },
         [&] {
-          return readsOlderFile(destination_.handler, group.place, movieOf(source_))
+          const MovieRecord& movie = movieOf(source_);
+          return leadsToItsFile(movie, reference, type) &&
+                         readsOlderFile(destination_.handler, movie)
                      ? changedMeanwhileError
                      : noError;
         });

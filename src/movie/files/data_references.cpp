@@ -263,16 +263,10 @@ void followDefaultFile(MovieRecord& movie, Handle reference, FourCharacterCode t
   resolveDataReferences(movie, newMovieWithoutAsking, &resolution);
 }
 
-bool readsOlderFile(InstanceReference mediaHandler, std::int16_t index, const MovieRecord& movie) {
-  OwnedHandle reference;
-  FourCharacterCode type = 0;
-  InstanceReference data = 0;
-  std::uint8_t isThere = true;
-  MediaHandlerGetDataRef(mediaHandler, index, reference.place(), &type, nullptr);
-  if (!leadsToItsFile(movie, reference, type)) return false;
-  MediaHandlerGetDataHandler(mediaHandler, index, &data);
-  if (data) DataHandlerIsFileStillThere(data, &isThere);
-  return !isThere && hasItsFile(movie);
+bool readsOlderFile(InstanceReference mediaHandler, const MovieRecord& movie) {
+  std::uint8_t reads = false;
+  if (movie.defaultFile) MediaHandlerReadsOlderFile(mediaHandler, movie.self, &reads);
+  return reads && hasItsFile(movie);
 }
 
 FourCharacterCode extensionTypeOf(InstanceReference dataHandler) {

@@ -35,9 +35,11 @@ void followDefaultFile(MovieRecord& movie, Handle reference, FourCharacterCode t
 /// own file handler answers.
 inline constexpr ComponentRequest<768, std::int32_t(std::uint8_t* isThere)>
     DataHandlerIsFileStillThere;
-/// Whether a media reads through a reference what lay in the place of the movie's own file before:
-/// that file's samples would be taken for the older one's.
-bool readsOlderFile(InstanceReference mediaHandler, std::int16_t index, const MovieRecord& movie);
+/// Whether a media reads what lay in the place of the movie's own file before: that file's samples
+/// would be taken for the older one's. Only the standard handler answers the request.
+inline constexpr ComponentRequest<860, std::int32_t(Movie, std::uint8_t* reads)>
+    MediaHandlerReadsOlderFile;
+bool readsOlderFile(InstanceReference mediaHandler, const MovieRecord& movie);
 
 /// The type that the extension of the data's name stands for; 0 when it has none.
 FourCharacterCode extensionTypeOf(InstanceReference dataHandler);

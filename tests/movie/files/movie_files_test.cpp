@@ -8,6 +8,7 @@
 #include "support/stored_atoms.h"
 #include "support/temporary_folder.h"
 #include "support/test_movies.h"
+#include "support/used_up_files.h"
 
 namespace lumenfold {
 namespace {
@@ -399,6 +400,20 @@ TEST_F(MovieFiles, AReplacedClipIsNotTakenForTheOneThatAFilmStillReads) {
     EXPECT_EQ(MoviePaste(film, piece), 0);
     EXPECT_EQ(sampleAt(MovieGetTrackByIndex(film, 1), 660), frameBytes({.blue = 1}, 2));
   }
+}
+
+TEST_F(MovieFiles, FurtherClipsGoIntoAnActiveFilmWithoutAFileToSpare) {
+  const OwnedMovie film(MovieNew(newMovieActive));
+  std::optional<UsedUpFiles> none;
+  for (const char* const name : {"a.mov", "b.mov"}) {
+    FileMovie made(folder.spec(name));
+    addVideoTrack(made);
+    made.save();
+    const OwnedMovie clip = openMovie(folder.spec(name));
+    if (MovieGetTrackCount(film) > 0) none.emplace();
+    EXPECT_EQ(MovieInsertSegment(clip, film, 0, 600, 0), 0);
+  }
+  EXPECT_EQ(MovieGetDuration(film), 1200);
 }
 
 TEST_F(MovieFiles, AFilmThatWasMovedIsSavedAndADeletedOneIsRefused) {
