@@ -21,8 +21,9 @@ inline constexpr std::uint32_t peekPastClosing = 0x400;
 /// No keyboard hook hears of the key that is taken.
 inline constexpr std::uint32_t peekPastHooks = 0x800;
 /// Puts a WM_KEYDOWN among the characters that wait, with its own. DispatchMessageA sends both,
-/// with shift and control as they are now, to what has the focus by then; but to its window if the
-/// user has clicked since, or there is no focus, or a click has overtaken characters before it.
+/// with shift and control as they are now, to what has the focus by then in the same top-level
+/// window; but to the key's own if the user has clicked since, or a click has overtaken characters
+/// before it.
 bool postLateKey(const MSG& message);
 /// For a key that waits behind such a click.
 void letLateKeysFollowFocus();

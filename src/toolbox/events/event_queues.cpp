@@ -238,11 +238,8 @@ void throwAway(std::uint16_t flushed, std::uint32_t peekFlags) {
     while (flushed & kinds &&
            PeekMessageA(&message, nullptr, number, number, PM_REMOVE | peekFlags))
       continue;
-  // What was typed behind such a key was meant for what it would have done. Late keys would go to
-  // whatever has the focus next, such as a new dialog.
-  const std::uint32_t firstTyped = dropsTyping ? WM_CHAR : lateKeyMessage;
-  while (flushed & keyPresses &&
-         PeekMessageA(&message, nullptr, firstTyped, lateKeyMessage, PM_REMOVE))
+  // What was typed behind such a key was meant for what it would have done.
+  while (dropsTyping && PeekMessageA(&message, nullptr, WM_CHAR, lateKeyMessage, PM_REMOVE))
     ++characters.dispatched;
 }
 

@@ -15,9 +15,7 @@ const std::shared_ptr<ThreadQueue>& ownQueue() {
 }
 
 void ThreadQueue::forget(HWND window) {
-  std::erase_if(posted, [window](const MSG& each) {
-    return each.hwnd == window && each.message != lateKeyMessage;
-  });
+  std::erase_if(posted, [window](const MSG& each) { return each.hwnd == window; });
   std::erase_if(timers, [window](const Timer& each) { return each.window == window; });
 }
 
@@ -243,8 +241,9 @@ void letLateKeysFollowFocus() {
 
 static HWND receiverOfLateKey(const MSG& message) {
   const HWND focus = GetFocus();
-  const bool isOwn = withWindow(focus, [](WindowObject& w) { return w.queue == ownQueue(); });
-  return isOwn && !(message.lParam & staysWithWindow) ? focus : message.hwnd;
+  const bool hasMovedOn =
+      topLevelWindow(focus) == topLevelWindow(message.hwnd) && !(message.lParam & staysWithWindow);
+  return hasMovedOn ? focus : message.hwnd;
 }
 
 static LRESULT sendLateKey(const MSG& message) {

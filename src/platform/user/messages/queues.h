@@ -43,7 +43,7 @@ struct ThreadQueue {
   void noteExposure() {
     if (!std::exchange(mayHaveExposures, true)) wake.signal();
   }
-  /// Its messages and timers. Late keys are for whatever has the focus.
+  /// Its messages and timers.
   void forget(HWND window);
 };
 
