@@ -154,13 +154,19 @@ bool stillCounts(bool found, ToolboxEvent* event) {
 
 /// What the client works on between two calls that take an event.
 ToolboxEvent taken;
+/// If that is a press, what was typed behind it waits for the next one: a command may give the
+/// focus to a "Stop" meanwhile.
+std::uint64_t typedBehindTaken = 0;
 
 bool getNext(std::uint16_t mask, ToolboxEvent* out) {
   taken = {};
+  typedBehindTaken = 0;
   bool found = findEvent(mask, true, out);
   pumpBehind(*out, mask);
   found = stillCounts(found, out);
   taken = *out;
+  const bool isPress = taken.what >= mouseDownEvent && taken.what <= autoKeyEvent;
+  typedBehindTaken = isPress && mainQueue.charactersDue ? characters.typed : 0;
   return found;
 }
 
@@ -209,7 +215,8 @@ bool availableNative(std::uint16_t mask, ToolboxEvent* out) {
   if (!platformGlue().frameCreated) return found;
   const bool waits = found || findEvent(mask, false, out);
   // Commands to close wait as clicks. A key may wait for ever where nobody takes keys.
-  pumpMessage(!mainQueue.holdsPress(eventMask::all), !mainQueue.holdsPress(eventMask::mouseDown));
+  pumpMessage(!mainQueue.holdsPress(eventMask::all) && characters.dispatched >= typedBehindTaken,
+              !mainQueue.holdsPress(eventMask::mouseDown));
   return stillCounts(waits, out);
 }
 

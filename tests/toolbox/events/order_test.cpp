@@ -286,6 +286,31 @@ TEST_F(Order, ABlankPressesTheBoxThatHasTheFocusOnceTheTabBeforeItCounts) {
   ControlDisposeAll(document);
 }
 
+TEST_F(Order, WhatIsTypedBehindACommandWaitsUntilThatIsOver) {
+  const Rectangle place{100, 10, 120, 110}, below{140, 10, 160, 110};
+  const auto add = [&](const Rectangle& bounds, std::int16_t kind) {
+    return ControlCreate(document, &bounds, nullptr, true, 0, 0, 1, kind, 0);
+  };
+  const ControlHandle text = add(place, controlDefinition::editText);
+  const ControlHandle stop = add(below, controlDefinition::pushButton);
+  kCtrlFocus(ControlGetComponent(text));
+  user.key(VK_RETURN).wait(1000);
+  user.handleEvents([&](const ToolboxEvent& event) {
+    if (event.what != keyDownEvent) return;
+    if (event.message == VK_RETURN) {
+      desktop::typeText("\ta b");
+    }
+    if (event.message == keyWord::tab) kCtrlFocus(ControlGetComponent(stop));
+    for (int turn = 0; turn < 60; ++turn) EventCheckUserCancel(nullptr);
+    kCtrlFocus(ControlGetComponent(text));
+  });
+  CountedString typed;
+  DialogGetItemText(text, typed);
+  EXPECT_EQ(typed.view(), "a b");
+  EXPECT_EQ(heard, "");
+  ControlDisposeAll(document);
+}
+
 TEST_F(Order, ADialogGetsNothingThatWasTypedBeforeIt) {
   const Rectangle place{100, 10, 120, 110};
   const ControlHandle text =
