@@ -141,15 +141,14 @@ bool mediaAgree(const MediaRecord& a, const MediaRecord& b) {
 bool canShare(const TrackRecord& a, Track other) {
   if (!other || !a.handler() || !(*other)->handler()) return false;
   const TrackRecord& b = **other;
-  const auto look = [](const TrackRecord& track) {
-    const TrackHeader& header = track.header;
+  const auto look = [](const TrackHeader& header) {
     // Which of several alternates is enabled changes with the user's language.
     const bool isAlternate = header.alternateGroup > 0;
     const std::uint32_t kept = isAlternate ? trackUsageMask : trackUsageMask | trackEnabled;
-    return std::tuple(header.width, header.height, track.lastingFlags() & kept, header.volume,
+    return std::tuple(header.width, header.height, header.versionAndFlags & kept, header.volume,
                       header.layer, isAlternate);
   };
-  return look(a) == look(b) && MatricesEqual(&a.header.matrix, &b.header.matrix) &&
+  return look(a.header) == look(b.header) && MatricesEqual(&a.header.matrix, &b.header.matrix) &&
          RegionsSame(a.clip, b.clip) && mattesAgree(a.matte, b.matte) &&
          mediaAgree(**a.media, **b.media);
 }

@@ -209,7 +209,11 @@ class Insertion {
     made_.insert(made);
     pairing_.partners[&track] = made;
     made->header.layer = track.header.layer;
-    if (keepIdentity_) takeIdentity(track, *made);
+    if (keepIdentity_) {
+      takeIdentity(track, *made);
+      // A piece goes back into its track, also while that is off for want of a file.
+      TrackSetEnabled(made->self, track.enabled());
+    }
     if (track.header.alternateGroup > 0) {
       std::int16_t& group = newGroups_[track.header.alternateGroup];
       if (group == 0) group = MovieGetFreeAlternateGroup(destination_.self);

@@ -1110,20 +1110,23 @@ TEST_F(MovieFiles, ATrackWhoseFileWasAwayIsOnInOtherFilms) {
   const FileSpec file = folder.spec("flat.mov");
   const OwnedMovie piece(MovieCopySelection(film)),
       flat(MovieFlattenToNew(film, 0, &file, 0, 0, 0));
-  const MemoryMovie other;
-  addVideoTrack(other);
-  addSoundTrack(other);
-  // Back in its own film it goes into the tracks that it came from.
+  const MemoryMovie other, clip;
+  for (const Movie movie : {Movie(other), Movie(clip)}) {
+    addVideoTrack(movie);
+    addSoundTrack(movie);
+  }
+  ASSERT_EQ(MovieInsertSegment(film, other, 0, 300, 600), 0);
+  for (const Movie movie : {Movie(flat), Movie(other)})
+    for (int track = MovieGetTrackCount(movie); track > 0; --track)
+      EXPECT_TRUE(TrackIsEnabled(MovieGetTrackByIndex(movie, track)));
+
+  // A piece goes back into its tracks; what can be heard goes into none that is off for now.
   const std::int32_t tracks = MovieGetTrackCount(film);
   ASSERT_EQ(MovieInsertSegment(piece, film, 0, 300, 600), 0);
   EXPECT_EQ(MovieGetTrackCount(film), tracks);
-
-  ASSERT_EQ(MovieInsertSegment(piece, other, 0, 300, 600), 0);
-  for (const Movie movie : {Movie(piece), Movie(flat), Movie(other)}) {
-    EXPECT_EQ(MovieGetTrackCount(movie), 3);
-    for (int track = 1; track <= 3; ++track)
-      EXPECT_TRUE(TrackIsEnabled(MovieGetTrackByIndex(movie, track)));
-  }
+  ASSERT_EQ(MovieInsertSegment(clip, film, 0, 600, 900), 0);
+  ASSERT_EQ(MovieGetTrackCount(film), tracks + 1);
+  EXPECT_TRUE(TrackIsEnabled(MovieGetTrackByIndex(film, tracks + 1)));
 }
 
 TEST_F(MovieFiles, NobodyIsAskedOnBehalfOfAMovieThatAnotherNames) {
