@@ -212,7 +212,7 @@ class Insertion {
     if (keepIdentity_) {
       takeIdentity(track, *made);
       // A piece goes back into its track, also while that is off for want of a file.
-      TrackSetEnabled(made->self, track.enabled());
+      if (!track.enabled()) TrackSetEnabled(made->self, false);
     }
     if (track.header.alternateGroup > 0) {
       std::int16_t& group = newGroups_[track.header.alternateGroup];
