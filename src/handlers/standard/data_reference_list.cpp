@@ -14,8 +14,8 @@ constexpr std::uint32_t flagNeverStored = 8;
 constexpr std::int32_t wholeData = std::numeric_limits<std::int32_t>::max();
 constexpr int olderLocatorOffset = 20, locatorSizeOffset = 4;
 
-/// Reads what is to follow the reference, up to an end. That gets a name, if an empty one, and
-/// keeps no address.
+/// Reads what is to follow the reference, up to an end. The reference gets a name, if an empty one,
+/// and keeps no address.
 ErrorCode readData(const DataReferenceEntry& entry, std::int32_t end,
                    std::vector<std::uint8_t>* reference, OwnedHandle* data) {
   reference->resize(reference->size() - storedDataBehind(entry.reference).size());

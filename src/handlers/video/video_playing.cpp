@@ -195,8 +195,8 @@ std::int32_t VideoHandler::setRate(FixedPoint rate) {
 }
 
 // What is queued stays when the movie goes on from there, as it does when a loop wraps. A consumer
-// gets the frame of the new time first, and those behind it anew. The frame of the new
-// time may be the one that was dropped.
+// gets the frame of the new time first, and those behind it anew. That frame may be the one that
+// was dropped.
 std::int32_t VideoHandler::timeChanged() {
   flushSequence();
   if (rate_ != 0 && pictures_.portMissesDropped()) pictures_.portLost();

@@ -106,6 +106,19 @@ void runNativeDialog(bool pumps) {
 FileDialogReply reply;
 RGBTriple color;
 
+/// In a document, one below the other.
+ControlHandle addControl(ToolboxWindow* document, int row,
+                         std::int16_t kind = controlDefinition::editText) {
+  const Rectangle place{static_cast<std::int16_t>(100 + 40 * row), 10,
+                        static_cast<std::int16_t>(120 + 40 * row), 110};
+  return ControlCreate(document, &place, nullptr, true, 0, 0, 1, kind, 0);
+}
+
+/// As a program does that is busy.
+void lookForEscape() {
+  for (int turn = 0; turn < 60; ++turn) EventCheckUserCancel(nullptr);
+}
+
 void strike(int key) {
   desktop::pressKey(key);
   desktop::releaseKey(key);
@@ -255,7 +268,7 @@ TEST_F(Order, WhatIsTypedInAFormWhileTheProgramIsBusyLandsInItsFields) {
       desktop::moveMouse(place.x, place.y);
       if (clicks) strike(VK_LBUTTON);
       desktop::typeText("Paris");
-      for (int turn = 0; turn < 60; ++turn) EventCheckUserCancel(nullptr);
+      lookForEscape();
     });
     for (const char* expected : {"Ann", "Paris"}) {
       CountedString typed;
@@ -267,12 +280,8 @@ TEST_F(Order, WhatIsTypedInAFormWhileTheProgramIsBusyLandsInItsFields) {
 }
 
 TEST_F(Order, ABlankPressesTheBoxThatHasTheFocusOnceTheTabBeforeItCounts) {
-  const Rectangle place{100, 10, 120, 110}, below{140, 10, 160, 110};
-  const auto add = [&](const Rectangle& bounds, std::int16_t kind) {
-    return ControlCreate(document, &bounds, nullptr, true, 0, 0, 1, kind, 0);
-  };
-  const ControlHandle text = add(place, controlDefinition::editText);
-  const ControlHandle box = add(below, controlDefinition::checkBox);
+  const ControlHandle text = addControl(document, 0);
+  const ControlHandle box = addControl(document, 1, controlDefinition::checkBox);
   kCtrlFocus(ControlGetComponent(text));
   user.key(VK_RETURN).wait(1000);
   user.handleEvents([&](const ToolboxEvent& event) {
@@ -280,28 +289,22 @@ TEST_F(Order, ABlankPressesTheBoxThatHasTheFocusOnceTheTabBeforeItCounts) {
     if (event.message == keyWord::tab) kCtrlFocus(ControlGetComponent(box));
     if (event.message != VK_RETURN) return;
     desktop::typeText("a\t ");
-    for (int turn = 0; turn < 60; ++turn) EventCheckUserCancel(nullptr);
+    lookForEscape();
   });
   EXPECT_EQ(heard, "+");
   ControlDisposeAll(document);
 }
 
 TEST_F(Order, WhatIsTypedBehindACommandWaitsUntilThatIsOver) {
-  const Rectangle place{100, 10, 120, 110}, below{140, 10, 160, 110};
-  const auto add = [&](const Rectangle& bounds, std::int16_t kind) {
-    return ControlCreate(document, &bounds, nullptr, true, 0, 0, 1, kind, 0);
-  };
-  const ControlHandle text = add(place, controlDefinition::editText);
-  const ControlHandle stop = add(below, controlDefinition::pushButton);
+  const ControlHandle text = addControl(document, 0);
+  const ControlHandle stop = addControl(document, 1, controlDefinition::pushButton);
   kCtrlFocus(ControlGetComponent(text));
   user.key(VK_RETURN).wait(1000);
   user.handleEvents([&](const ToolboxEvent& event) {
     if (event.what != keyDownEvent) return;
-    if (event.message == VK_RETURN) {
-      desktop::typeText("\ta b");
-    }
+    if (event.message == VK_RETURN) desktop::typeText("\ta b");
     if (event.message == keyWord::tab) kCtrlFocus(ControlGetComponent(stop));
-    for (int turn = 0; turn < 60; ++turn) EventCheckUserCancel(nullptr);
+    lookForEscape();
     kCtrlFocus(ControlGetComponent(text));
   });
   CountedString typed;
@@ -312,9 +315,7 @@ TEST_F(Order, WhatIsTypedBehindACommandWaitsUntilThatIsOver) {
 }
 
 TEST_F(Order, ADialogGetsNothingThatWasTypedBeforeIt) {
-  const Rectangle place{100, 10, 120, 110};
-  const ControlHandle text =
-      ControlCreate(document, &place, nullptr, true, 0, 0, 1, controlDefinition::editText, 0);
+  const ControlHandle text = addControl(document, 0);
   kCtrlFocus(ControlGetComponent(text));
   std::string typed;
   user.key(VK_TAB).wait(1000).type("x");
@@ -328,20 +329,14 @@ TEST_F(Order, ADialogGetsNothingThatWasTypedBeforeIt) {
     }
     if (event.message != keyWord::tab) return;
     desktop::typeText("\nlost");
-    for (int turn = 0; turn < 60; ++turn) EventCheckUserCancel(nullptr);
+    lookForEscape();
   });
   EXPECT_EQ(typed, "x");
   ControlDispose(text);
 }
 
 TEST_F(Order, AClickInAnotherFieldLosesNothingOfWhatIsTypedBeforeIt) {
-  ControlHandle fields[2];
-  for (std::int16_t i = 0; i < 2; ++i) {
-    const Rectangle place{static_cast<std::int16_t>(100 + 40 * i), 10,
-                          static_cast<std::int16_t>(120 + 40 * i), 110};
-    fields[i] =
-        ControlCreate(document, &place, nullptr, true, 0, 0, 1, controlDefinition::editText, 0);
-  }
+  const ControlHandle fields[] = {addControl(document, 0), addControl(document, 1)};
   kCtrlFocus(ControlGetComponent(fields[0]));
   user.key(VK_TAB).wait(1000);
   user.handleEvents([&](const ToolboxEvent& event) {
