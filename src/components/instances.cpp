@@ -200,7 +200,7 @@ InstanceReference referenceOf(const ComponentInstanceRecord& instance) {
 
 ComponentInstanceRecord* findInstance(InstanceReference reference) {
   const int check = reference >> 16, index = reference & 0xFFFF;
-  if (check <= 0 || index >= manager.slotCount) return nullptr;
+  if (check <= 0 || index >= maximumInstances) return nullptr;
   ComponentInstanceRecord& instance = componentInstances[index];
   return instance.component && instance.check == check ? &instance : nullptr;
 }

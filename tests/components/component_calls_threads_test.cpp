@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
+#include <lumenfold/threads.h>
 
 #include <thread>
 #include <vector>
+
+#include "platform/system/system.h"
 
 using namespace lumenfold;
 
@@ -36,6 +39,10 @@ TEST(ComponentCalls, NeedNoLockWhileOthersComeAndGo) {
       ASSERT_EQ(CountCalls.callUnlocked(closed), badInstanceResult);
     }
   });
+  std::thread codec([&] {  // at interrupt level, which passes without the lock
+    RegisterInterruptThread(platform::GetCurrentThreadId(), nullptr);
+    for (std::int32_t i = 0; i < calls; ++i) ASSERT_EQ(TakeInstanceError(called), noError);
+  });
   std::vector<OwnedInstance> others;
   for (int i = 0; i < 200; ++i) {
     others.emplace_back(OpenComponentInstance(registerCounter()));
@@ -43,5 +50,6 @@ TEST(ComponentCalls, NeedNoLockWhileOthersComeAndGo) {
     if (i % 3 == 0) others.pop_back();
   }
   caller.join();
+  codec.join();
   EXPECT_EQ(CountCalls(called), calls + 1);
 }
