@@ -252,8 +252,11 @@ ErrorCode rewriteResource(Movie movie, FileReference file, std::int16_t id, Cons
     return error;
   SetResourceIdAndName(resource, id, CountedString(nameOf(name)));
   MarkResourceChanged(resource);
-  const ErrorCode error =
-      inTurn([&] { return LastResourceError(); }, [&] { return resources.writeOut(resource); });
+  if (const ErrorCode error = LastResourceError()) {
+    FreeResourceHandle(resource);  // it holds what the file will never get
+    return error;
+  }
+  const ErrorCode error = resources.writeOut(resource);
   *saved = identifyMovie(written.file, id, written.atom);
   return error;
 }

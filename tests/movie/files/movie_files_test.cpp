@@ -316,6 +316,18 @@ TEST_F(MovieFiles, AFileStaysSmallWhenItsMovieGrowsAndIsSavedOften) {
   });
 }
 
+TEST_F(MovieFiles, ASmallerMovieIsSavedAfterOneThatWasTooLargeForItsResource) {
+  FileMovie made(spec, 0);
+  made.save(128);
+  const FileReference file = openForWriting();
+  for (const auto& [size, expected] : {std::pair{20'000'000, endOfFileError}, {10, noError}}) {
+    setNote(made, size);
+    EXPECT_EQ(MovieFileUpdateResource(made, file, 128, nullptr), expected);
+  }
+  MovieFileClose(file);
+  EXPECT_EQ(noteSize(openMovie(spec)), 10);
+}
+
 TEST_F(MovieFiles, AFilmThatWasReplacedDoesNotDestroyTheNewOne) {
   for (const std::uint32_t flags : {0u, newMovieActive})
     for (const std::int16_t place : {movieInDataFork, std::int16_t{128}}) {
