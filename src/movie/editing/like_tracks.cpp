@@ -148,7 +148,10 @@ bool canShare(const TrackRecord& a, Track other) {
     return std::tuple(header.width, header.height, header.versionAndFlags & kept, header.volume,
                       header.layer, isAlternate);
   };
-  return look(a.header) == look(b.header) && MatricesEqual(&a.header.matrix, &b.header.matrix) &&
+  // What is off only for want of a file counts as on, unless the other track wants one, too.
+  TrackHeader header = a.header;
+  if (!b.enableRefused) header.versionAndFlags = a.lastingFlags();
+  return look(header) == look(b.header) && MatricesEqual(&a.header.matrix, &b.header.matrix) &&
          RegionsSame(a.clip, b.clip) && mattesAgree(a.matte, b.matte) &&
          mediaAgree(**a.media, **b.media);
 }

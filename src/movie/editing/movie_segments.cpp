@@ -212,7 +212,8 @@ class Insertion {
     if (keepIdentity_) {
       takeIdentity(track, *made);
       // A piece goes back into its track, also while that is off for want of a file.
-      if (!track.enabled()) TrackSetEnabled(made->self, false);
+      made->header.versionAndFlags = track.header.versionAndFlags;
+      made->storedEnabled = false;
     }
     if (track.header.alternateGroup > 0) {
       std::int16_t& group = newGroups_[track.header.alternateGroup];

@@ -1128,6 +1128,9 @@ TEST_F(MovieFiles, ATrackWhoseFileWasAwayIsOnInOtherFilms) {
     addSoundTrack(movie);
   }
   ASSERT_EQ(MovieInsertSegment(film, other, 0, 300, 600), 0);
+  const std::int32_t others = MovieGetTrackCount(other);
+  ASSERT_EQ(MovieInsertSegment(film, other, 300, 300, 900), 0);
+  EXPECT_EQ(MovieGetTrackCount(other), others);
   for (const Movie movie : {Movie(flat), Movie(other)})
     for (int track = MovieGetTrackCount(movie); track > 0; --track)
       EXPECT_TRUE(TrackIsEnabled(MovieGetTrackByIndex(movie, track)));
@@ -1139,6 +1142,25 @@ TEST_F(MovieFiles, ATrackWhoseFileWasAwayIsOnInOtherFilms) {
   ASSERT_EQ(MovieInsertSegment(clip, film, 0, 600, 900), 0);
   ASSERT_EQ(MovieGetTrackCount(film), tracks + 1);
   EXPECT_TRUE(TrackIsEnabled(MovieGetTrackByIndex(film, tracks + 1)));
+}
+
+TEST_F(MovieFiles, AScenePastedWhileAnotherClipIsAwayGoesBackIntoItsTrack) {
+  {
+    FileMovie film(folder.spec("film.mov"));
+    for (const std::string name : {"a.mov", "b.mov"}) {
+      FileMovie clip(folder.spec(name));
+      addVideoTrack(clip);
+      clip.save();
+      ASSERT_EQ(MovieInsertSegment(clip, film, 0, 600, name == "a.mov" ? 0 : 600), 0);
+    }
+    film.save();
+  }
+  std::filesystem::remove(folder.host("a.mov"));
+  const OwnedMovie film = openMovie(folder.spec("film.mov"), newMovieWithoutAsking);
+  MovieSetSelection(film, 900, 300);
+  const OwnedMovie piece(MovieCopySelection(film));
+  EXPECT_EQ(MovieInsertSegment(piece, film, 0, 300, 600), 0);
+  EXPECT_EQ(MovieGetTrackCount(film), 1);
 }
 
 TEST_F(MovieFiles, NobodyIsAskedOnBehalfOfAMovieThatAnotherNames) {
