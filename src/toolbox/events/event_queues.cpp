@@ -158,6 +158,10 @@ ToolboxEvent taken;
 /// focus to a "Stop" meanwhile.
 std::uint64_t typedBehindTaken = 0;
 
+bool holdsTyping() {
+  return platformGlue().frameCreated && characters.dispatched < typedBehindTaken;
+}
+
 bool getNext(std::uint16_t mask, ToolboxEvent* out) {
   taken = {};
   typedBehindTaken = 0;
@@ -195,7 +199,7 @@ bool peekNativeInput(std::uint16_t mask, ToolboxEvent* out) {
   if (waits(eventMask::mouseDown, WM_LBUTTONDOWN, WM_MBUTTONDBLCLK)) {
     *out = {mouseDownEvent, 0, ticksAt(message.time), toPoint(message.pt)};
   } else if (waits(eventMask::keyDown, WM_KEYDOWN, WM_KEYDOWN) ||
-             waits(eventMask::keyDown, WM_CHAR, WM_SYSKEYDOWN) ||
+             waits(eventMask::keyDown, holdsTyping() ? WM_SYSKEYDOWN : WM_CHAR, WM_SYSKEYDOWN) ||
              waits(eventMask::keyDown, WM_SYSCHAR, WM_KEYLAST)) {
     *out = {keyDownEvent, translateVirtualKey(message.wParam), ticksAt(message.time),
             toPoint(message.pt)};
@@ -215,7 +219,7 @@ bool availableNative(std::uint16_t mask, ToolboxEvent* out) {
   if (!platformGlue().frameCreated) return found;
   const bool waits = found || findEvent(mask, false, out);
   // Commands to close wait as clicks. A key may wait for ever where nobody takes keys.
-  pumpMessage(!mainQueue.holdsPress(eventMask::all) && characters.dispatched >= typedBehindTaken,
+  pumpMessage(!mainQueue.holdsPress(eventMask::all) && !holdsTyping(),
               !mainQueue.holdsPress(eventMask::mouseDown));
   return stillCounts(waits, out);
 }

@@ -306,6 +306,9 @@ TEST_F(Order, WhatIsTypedBehindACommandWaitsUntilThatIsOver) {
     if (event.message == keyWord::tab) kCtrlFocus(ControlGetComponent(stop));
     lookForEscape();
     kCtrlFocus(ControlGetComponent(text));
+    if (event.message != keyWord::tab) return;
+    ToolboxEvent key;  // else a command that waits until all is thrown away would never end
+    EXPECT_FALSE(EventAvailableNative(eventMask::keyDown, &key));
   });
   CountedString typed;
   DialogGetItemText(text, typed);
