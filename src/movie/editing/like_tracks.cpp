@@ -50,7 +50,7 @@ ErrorCode copyProperties(const TrackRecord& source, Track to) {
   TrackSetClipRegion(to, source.clip);
   reportMovieError(copyUserData(source.userData, asHandle(to), destination.userData));
   std::uint32_t flags = source.lastingFlags() & atomFlagsMask;
-  if (destination.enableRefused) {
+  if (destination.enableRefused && !source.enabled()) {
     destination.storedEnabled = flags & trackEnabled;
     flags &= ~trackEnabled;
   }

@@ -1144,7 +1144,7 @@ TEST_F(MovieFiles, ATrackWhoseFileWasAwayIsOnInOtherFilms) {
   EXPECT_TRUE(TrackIsEnabled(MovieGetTrackByIndex(film, tracks + 1)));
 }
 
-TEST_F(MovieFiles, AScenePastedWhileAnotherClipIsAwayGoesBackIntoItsTrack) {
+TEST_F(MovieFiles, ASceneIsSeenWhereItGoesWhileAnotherClipIsAway) {
   {
     FileMovie film(folder.spec("film.mov"));
     for (const std::string name : {"a.mov", "b.mov"}) {
@@ -1155,12 +1155,17 @@ TEST_F(MovieFiles, AScenePastedWhileAnotherClipIsAwayGoesBackIntoItsTrack) {
     }
     film.save();
   }
+  const OwnedMovie before = openMovie(folder.spec("film.mov"));
   std::filesystem::remove(folder.host("a.mov"));
   const OwnedMovie film = openMovie(folder.spec("film.mov"), newMovieWithoutAsking);
   MovieSetSelection(film, 900, 300);
   const OwnedMovie piece(MovieCopySelection(film));
   EXPECT_EQ(MovieInsertSegment(piece, film, 0, 300, 600), 0);
   EXPECT_EQ(MovieGetTrackCount(film), 1);
+
+  const MemoryMovie other;
+  EXPECT_EQ(MovieInsertSegment(before, other, 900, 300, 0), 0);
+  EXPECT_TRUE(TrackIsEnabled(MovieGetTrackByIndex(other, 1)));
 }
 
 TEST_F(MovieFiles, NobodyIsAskedOnBehalfOfAMovieThatAnotherNames) {
