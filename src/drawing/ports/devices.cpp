@@ -3,6 +3,7 @@
 #include "drawing/ports/devices.h"
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -111,7 +112,7 @@ void movePorts(const void* oldBase, GraphicsDevice** device) {
     map.format = screen.format;
     refreshPortColors(*port);
   }
-  if (globals().screenBase == oldBase) globals().screenBase = screen.base;
+  if (globals().screenBase == oldBase) std::atomic_ref(globals().screenBase) = screen.base;
   BitmapRecord& whole = drawingGlobals().screenBitmap;
   if (whole.base == oldBase) whole = oneBitView(screen);
 }

@@ -2,6 +2,8 @@
 
 #include <lumenfold/display.h>
 
+#include <atomic>
+
 #include "drawing/geometry/mapping.h"
 #include "drawing/ports/devices.h"
 #include "drawing/ports/pixel_maps.h"
@@ -118,7 +120,8 @@ bool isFatalForAccess(ErrorCode answer) {
 }
 
 void widenToScreen(PixelMap& map) {
-  if (map.base != globals().screenBase || !globals().mainDevice) return;
+  // A film's frame may come here, without the lock, while the screen's mode changes.
+  if (map.base != std::atomic_ref(globals().screenBase).load() || !globals().mainDevice) return;
   map.bounds = offset(mapOf(globals().mainDevice).bounds, map.bounds.left, map.bounds.top);
 }
 
