@@ -39,7 +39,8 @@ inline constexpr std::uint32_t withoutCountingChange = 0x80000000;
 inline constexpr Operation<2, 282, void(Track, std::uint32_t value, std::uint32_t mask)>
     TrackSetFlags;
 inline constexpr Operation<2, 69, bool(Track)> TrackIsEnabled;
-/// -2035 for a track that its media handler couldn't take up.
+/// -2035 for a track that its media handler couldn't take up, for want of a file maybe. If it was
+/// stored as one that is on, it's on again once saved, flattened or inserted elsewhere.
 inline constexpr Operation<2, 70, ErrorCode(Track, bool)> TrackSetEnabled;
 /// As its file had it.
 inline constexpr Operation<2, 695, bool(Track)> TrackGetStoredEnabled;

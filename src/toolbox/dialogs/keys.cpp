@@ -66,7 +66,7 @@ bool checkUserCancel(ToolboxEvent* out) {
     found = true;
   }
   if (!found) {
-    EventAvailableNative(eventMask::keyDown, &key);  // pumps
+    EventAvailableNative(0, &key);  // pumps
     found = takeKeyEvent(isCancel, &key);
   }
   if (found && out) *out = key;

@@ -154,8 +154,8 @@ bool stillCounts(bool found, ToolboxEvent* event) {
 
 /// What the client works on between two calls that take an event.
 ToolboxEvent taken;
-/// If that is a press, what was typed behind it waits for the next one: a command may give the
-/// focus to a "Stop" meanwhile.
+/// If that is a press, what was typed behind it waits until the client takes another event, or
+/// looks for keys: a command may give the focus to a "Stop" meanwhile.
 std::uint64_t typedBehindTaken = 0;
 
 bool holdsTyping() {
@@ -219,7 +219,8 @@ bool availableNative(std::uint16_t mask, ToolboxEvent* out) {
   if (!platformGlue().frameCreated) return found;
   const bool waits = found || findEvent(mask, false, out);
   // Commands to close wait as clicks. A key may wait for ever where nobody takes keys.
-  pumpMessage(!mainQueue.holdsPress(eventMask::all) && !holdsTyping(),
+  const bool leavesTyping = holdsTyping() && !(mask & eventMask::keyDown);
+  pumpMessage(!mainQueue.holdsPress(eventMask::all) && !leavesTyping,
               !mainQueue.holdsPress(eventMask::mouseDown));
   return stillCounts(waits, out);
 }

@@ -306,13 +306,16 @@ TEST_F(Order, WhatIsTypedBehindACommandWaitsUntilThatIsOver) {
     if (event.message == keyWord::tab) kCtrlFocus(ControlGetComponent(stop));
     lookForEscape();
     kCtrlFocus(ControlGetComponent(text));
+    CountedString typed;
+    DialogGetItemText(text, typed);
+    EXPECT_EQ(typed.view(), "");
     if (event.message != keyWord::tab) return;
-    ToolboxEvent key;  // else a command that waits until all is thrown away would never end
-    EXPECT_FALSE(EventAvailableNative(eventMask::keyDown, &key));
+    ToolboxEvent key;  // who looks for keys is told of none, and gets on with those
+    for (int turn = 0; turn < 10; ++turn)
+      EXPECT_FALSE(EventAvailableNative(eventMask::keyDown, &key));
+    DialogGetItemText(text, typed);
+    EXPECT_EQ(typed.view(), "a b");
   });
-  CountedString typed;
-  DialogGetItemText(text, typed);
-  EXPECT_EQ(typed.view(), "a b");
   EXPECT_EQ(heard, "");
   ControlDisposeAll(document);
 }
