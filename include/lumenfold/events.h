@@ -73,9 +73,8 @@ inline constexpr Operation<
 inline constexpr Operation<0x0e, 14, bool(std::uint16_t mask, ToolboxEvent* out)> EventAvailable;
 /// Looks at those messages first; with an application frame at the events too, and pumps once. No
 /// WM_CHAR then, as long as a key or click waits as an event: what is typed into a field meanwhile
-/// goes to the one that has the focus by then, but a window keeps its own. What was typed behind an
-/// event that the client has taken waits until it takes another, or looks for keys here. A click on
-/// a control acts at once, also before keys that wait.
+/// goes to the one that has the focus by then, but a window keeps its own. A click on a control
+/// acts at once, also before keys that wait.
 inline constexpr Operation<0x0e, 16, bool(std::uint16_t mask, ToolboxEvent* out)>
     EventAvailableNative;
 /// Throws away the events and messages of the first mask's kinds that are not in the second.

@@ -66,7 +66,7 @@ bool checkUserCancel(ToolboxEvent* out) {
     found = true;
   }
   if (!found) {
-    EventAvailableNative(0, &key);  // pumps
+    EventAvailableNative(eventMask::keyDown, &key);  // pumps
     found = takeKeyEvent(isCancel, &key);
   }
   if (found && out) *out = key;

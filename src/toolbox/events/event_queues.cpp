@@ -154,23 +154,13 @@ bool stillCounts(bool found, ToolboxEvent* event) {
 
 /// What the client works on between two calls that take an event.
 ToolboxEvent taken;
-/// If that is a press, what was typed behind it waits until the client takes another event, or
-/// looks for keys: a command may give the focus to a "Stop" meanwhile.
-std::uint64_t typedBehindTaken = 0;
-
-bool holdsTyping() {
-  return platformGlue().frameCreated && characters.dispatched < typedBehindTaken;
-}
 
 bool getNext(std::uint16_t mask, ToolboxEvent* out) {
   taken = {};
-  typedBehindTaken = 0;
   bool found = findEvent(mask, true, out);
   pumpBehind(*out, mask);
   found = stillCounts(found, out);
   taken = *out;
-  const bool isPress = taken.what >= mouseDownEvent && taken.what <= autoKeyEvent;
-  typedBehindTaken = isPress && mainQueue.charactersDue ? characters.typed : 0;
   return found;
 }
 
@@ -199,7 +189,7 @@ bool peekNativeInput(std::uint16_t mask, ToolboxEvent* out) {
   if (waits(eventMask::mouseDown, WM_LBUTTONDOWN, WM_MBUTTONDBLCLK)) {
     *out = {mouseDownEvent, 0, ticksAt(message.time), toPoint(message.pt)};
   } else if (waits(eventMask::keyDown, WM_KEYDOWN, WM_KEYDOWN) ||
-             waits(eventMask::keyDown, holdsTyping() ? WM_SYSKEYDOWN : WM_CHAR, WM_SYSKEYDOWN) ||
+             waits(eventMask::keyDown, WM_CHAR, WM_SYSKEYDOWN) ||
              waits(eventMask::keyDown, WM_SYSCHAR, WM_KEYLAST)) {
     *out = {keyDownEvent, translateVirtualKey(message.wParam), ticksAt(message.time),
             toPoint(message.pt)};
@@ -219,9 +209,7 @@ bool availableNative(std::uint16_t mask, ToolboxEvent* out) {
   if (!platformGlue().frameCreated) return found;
   const bool waits = found || findEvent(mask, false, out);
   // Commands to close wait as clicks. A key may wait for ever where nobody takes keys.
-  const bool leavesTyping = holdsTyping() && !(mask & eventMask::keyDown);
-  pumpMessage(!mainQueue.holdsPress(eventMask::all) && !leavesTyping,
-              !mainQueue.holdsPress(eventMask::mouseDown));
+  pumpMessage(!mainQueue.holdsPress(eventMask::all), !mainQueue.holdsPress(eventMask::mouseDown));
   return stillCounts(waits, out);
 }
 

@@ -295,29 +295,30 @@ TEST_F(Order, ABlankPressesTheBoxThatHasTheFocusOnceTheTabBeforeItCounts) {
   ControlDisposeAll(document);
 }
 
-TEST_F(Order, WhatIsTypedBehindACommandWaitsUntilThatIsOver) {
-  const ControlHandle text = addControl(document, 0);
-  const ControlHandle stop = addControl(document, 1, controlDefinition::pushButton);
-  kCtrlFocus(ControlGetComponent(text));
-  user.key(VK_RETURN).wait(1000);
-  user.handleEvents([&](const ToolboxEvent& event) {
-    if (event.what != keyDownEvent) return;
-    if (event.message == VK_RETURN) desktop::typeText("\ta b");
-    if (event.message == keyWord::tab) kCtrlFocus(ControlGetComponent(stop));
-    lookForEscape();
+TEST_F(Order, WhatIsTypedBehindACommandStaysInItsField) {
+  for (const bool dims : {false, true}) {
+    SCOPED_TRACE(dims);
+    const ControlHandle text = addControl(document, 0);
+    const ControlHandle stop = addControl(document, 1, controlDefinition::pushButton);
     kCtrlFocus(ControlGetComponent(text));
+    user.key(VK_RETURN).wait(1000);
+    user.handleEvents([&](const ToolboxEvent& event) {
+      if (event.what != keyDownEvent) return;
+      if (event.message == VK_RETURN) desktop::typeText("\ta b");
+      if (event.message == keyWord::tab) {
+        if (dims) ControlSetHilite(text, 255);
+        if (!dims) kCtrlFocus(ControlGetComponent(stop));
+      }
+      lookForEscape();
+      ControlSetHilite(text, 0);
+      kCtrlFocus(ControlGetComponent(text));
+    });
     CountedString typed;
     DialogGetItemText(text, typed);
-    EXPECT_EQ(typed.view(), "");
-    if (event.message != keyWord::tab) return;
-    ToolboxEvent key;  // who looks for keys is told of none, and gets on with those
-    for (int turn = 0; turn < 10; ++turn)
-      EXPECT_FALSE(EventAvailableNative(eventMask::keyDown, &key));
-    DialogGetItemText(text, typed);
     EXPECT_EQ(typed.view(), "a b");
-  });
-  EXPECT_EQ(heard, "");
-  ControlDisposeAll(document);
+    EXPECT_EQ(heard, "");
+    ControlDisposeAll(document);
+  }
 }
 
 TEST_F(Order, ADialogGetsNothingThatWasTypedBeforeIt) {

@@ -239,10 +239,15 @@ void letLateKeysFollowFocus() {
   ownQueue()->lateKeysStay = false;
 }
 
+/// A command may have given a "Stop" the focus meanwhile, or nobody, as it dimmed the field: then
+/// that keeps what is typed.
 static HWND receiverOfLateKey(const MSG& message) {
-  const HWND focus = GetFocus();
-  const bool hasMovedOn =
-      topLevelWindow(focus) == topLevelWindow(message.hwnd) && !(message.lParam & staysWithWindow);
+  constexpr LRESULT pushButton = DLGC_DEFPUSHBUTTON | DLGC_UNDEFPUSHBUTTON;
+  const HWND focus = GetFocus(), top = topLevelWindow(message.hwnd);
+  const bool isDimmed = !IsWindowEnabled(message.hwnd) || !IsWindowVisible(message.hwnd);
+  const bool hasMovedOn = topLevelWindow(focus) == top && !(message.lParam & staysWithWindow) &&
+                          !(focus == top && isDimmed) &&
+                          !(SendMessageA(focus, WM_GETDLGCODE, 0, 0) & pushButton);
   return hasMovedOn ? focus : message.hwnd;
 }
 
