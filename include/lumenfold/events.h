@@ -69,7 +69,7 @@ inline constexpr Operation<
     0x0e, 13, bool(std::uint16_t mask, ToolboxEvent* out, std::uint32_t ticks, ScanRegion** mouse)>
     EventWaitNext;
 /// Leaves the event where it is. Without an application frame it only sees mouse and key messages
-/// that are not pumped yet.
+/// that are not pumped yet: a main loop that looks here before it takes an event wants a frame.
 inline constexpr Operation<0x0e, 14, bool(std::uint16_t mask, ToolboxEvent* out)> EventAvailable;
 /// Looks at those messages first; with an application frame at the events too, and pumps once. No
 /// WM_CHAR then, as long as a key or click waits as an event: what is typed into a field meanwhile
