@@ -162,9 +162,9 @@ inline constexpr std::uint32_t exportWithoutMovieChoices = 4;
 /// The flags take createDeletingFirst too. With exchangeAskingUser the file may be null, and what
 /// the user chooses is replaced; a file with samples of the movie keeps those, and gets a new
 /// movie. A self-contained one takes its own place in the file that the movie came from, unless
-/// another resource's id is asked for. So a film from "NAME.#Res" stays in there, and isn't in NAME:
-/// the told id says so. The open movie still refers to its parts, and so would the file if that were
-/// saved again: open the new one instead.
+/// another resource's id is asked for. So a film from "NAME.#Res" stays in there, and isn't in
+/// NAME: the told id says so. The open movie still refers to its parts, and so would the file if
+/// that were saved again: open the new one instead.
 inline constexpr Operation<2, 460,
                            ErrorCode(Movie, Track orNull, FileSpec*, FourCharacterCode fileType,
                                      FourCharacterCode creator, std::int16_t script,
