@@ -179,7 +179,7 @@ ErrorCode newTrackLike(const TrackRecord& source, MovieRecord& movie, Handle dat
 }
 
 void takeIdentity(const TrackRecord& source, TrackRecord& copy) {
-  copy.header.versionAndFlags = source.lastingFlags();
+  copy.header.versionAndFlags = source.header.versionAndFlags;
   copy.header.creationTime = source.header.creationTime;
   copy.header.id = source.header.id;
   copy.header.reserved = source.header.reserved;

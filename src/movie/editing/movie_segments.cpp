@@ -211,9 +211,7 @@ class Insertion {
     made->header.layer = track.header.layer;
     if (keepIdentity_) {
       takeIdentity(track, *made);
-      // A piece goes back into its track, also while that is off for want of a file.
-      made->header.versionAndFlags = track.header.versionAndFlags;
-      made->storedEnabled = false;
+      made->storedEnabled = false;  // so it goes back into a track that is off for want of a file
     }
     if (track.header.alternateGroup > 0) {
       std::int16_t& group = newGroups_[track.header.alternateGroup];

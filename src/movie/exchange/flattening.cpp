@@ -88,6 +88,7 @@ class MovieCopier {
       if (const ErrorCode error = newTrackLike(track, **movie_, to.reference, to.type, &copy))
         return error;
       takeIdentity(track, *copy);
+      copy->header.versionAndFlags = track.lastingFlags();
       copy->header.alternateGroup = track.header.alternateGroup;
       copy->header.layer = track.header.layer;
       if (track.references)  // the ids stay the same
