@@ -435,6 +435,25 @@ TEST_F(SoundTrack, KeepsStepWithOneThatStartedEarlier) {
   }
 }
 
+TEST_F(SoundTrack, IsHeardAtTheMoviesTimeAfterAnotherOneHasGone) {
+  for (const int gone : {1, 2}) {
+    addSound();
+    addSound();
+    MovieSetTimeValue(movie, 0);
+    MovieStart(movie);
+    playFor(movie, 500);
+    TrackDispose(MovieGetTrackByIndex(movie, gone));
+    playFor(movie, 500);
+    const platform::SoundListener listener;
+    playFor(movie, 300);
+    EXPECT_NEAR(audible(listener.heard()).back().left,
+                TimeBaseGetTime(MovieGetTimeBase(movie), rate, nullptr), rate / 200)
+        << gone;
+    MovieStop(movie);
+    TrackDispose(MovieGetTrackByIndex(movie, 1));
+  }
+}
+
 TEST_F(SoundTrack, IsHeardAtTheMoviesTimeAfterAJump) {
   addSound();
   const struct {

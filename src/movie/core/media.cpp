@@ -48,13 +48,16 @@ ErrorCode openHandler(MediaRecord& media, FourCharacterCode type, Handle referen
 }
 
 /// The clock that drives the movie may be the handler's, and goes with it. Other tracks may be
-/// sending it their samples.
+/// sending it their samples. A clock that they share is theirs again once the handler, as it
+/// closed, has taken it from the movie.
 void closeHandler(MediaRecord& media) {
   MovieRecord& movie = movieOf(media);
   media.excludedFromMasterClock = true;
   if (movie.masterClockTrack == media.track) MovieChooseMasterClock(movie.self, 0);
+  const InstanceReference clock = TimeBaseGetClock(movie.timeBase);
   if (media.handler) CloseComponentInstance(media.handler);
   media.handler = 0;
+  if (TimeBaseGetClock(movie.timeBase) != clock) MovieChooseMasterClock(movie.self, 0);
   media.excludedFromMasterClock = false;
   movie.tracksChanged = true;
 }
