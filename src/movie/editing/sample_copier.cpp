@@ -233,10 +233,28 @@ class SampleCopier {
     return noError;
   }
 
+  /// Opens the data at a time, so that an export without it fails before it has deleted anything.
+  /// A handler without a sample table isn't asked.
+  ErrorCode openData(TimeValue time) const {
+    std::int32_t sample = 0;
+    TimeValue ignored = 0;
+    ChunkPlace place;
+    InstanceReference data = 0;
+    const ErrorCode error = inTurn(
+        [&] {
+          return MediaHandlerTimeToSample(source_.handler, time, &sample, &ignored, &ignored);
+        },
+        [&] { return SampleTableSampleToChunk(source_.handler, sample, &place); },
+        [&] { return SampleTableGetChunkDataHandler(source_.handler, place.chunk, &data); });
+    return isUnanswered(error) ? noError : error;
+  }
+
   /// Leaves in each run the offset that it has for the destination.
   ErrorCode moveData(std::vector<SampleGroup>& groups, TimeValue time) {
     for (SampleGroup& group : groups) {
       if (const ErrorCode error = takeRoom(group)) return error;
+      if (group.copied && state_.offsetsOnly)
+        if (const ErrorCode error = openData(time)) return error;
       for (SampleReferenceRecord& run : group.runs) {
         if (group.copied && state_.offsetsOnly) {
           run.offset = std::exchange(state_.nextOffset, endOfSpan(state_.nextOffset, run.size));

@@ -172,6 +172,18 @@ TEST_F(Flattening, NeverDeletesItsOwnSource) {
   EXPECT_EQ(showing(openMovie(flat)), showing(movie));
 }
 
+TEST_F(Flattening, AnEarlierFileStaysWhenAClipIsAway) {
+  flatten(flattenWithMovieAtom);
+  const std::string before = folder.read("flat.mov");
+  const TestHandle stored;
+  ASSERT_EQ(MovieWriteToHandle(movie, stored), 0);
+  ASSERT_EQ(MovieNewFromHandle(movie.place(), stored, 0, nullptr), 0);
+  std::filesystem::remove(folder.host("2.mov"));
+  EXPECT_EQ(flatten(flattenWithMovieAtom, createDeletingFirst), nullptr);
+  EXPECT_NE(TakeMovieError(), noError);
+  EXPECT_TRUE(folder.read("flat.mov") == before);
+}
+
 TEST_F(Flattening, TheMovieAtomCanBeCompressed) {
   EXPECT_EQ(flatten(flattenWithMovieAtom | flattenCompressingMovieAtom), nullptr);
   EXPECT_EQ(TakeMovieError(), noComponentError);
