@@ -48,7 +48,10 @@ inline constexpr Operation<2, 323, bool(Track source, Track destination)> TrackC
 /// Each track's span goes into a track that can share it, or into a new one.
 /// changedMeanwhileError means that the source's file was replaced, if only by a copy, and that the
 /// destination still reads the older one: save that and open it anew, and insert its pieces of that
-/// file again, too.
+/// file again, too. Or the destination's own file was replaced, and the source is its newer
+/// version: flatten that into another file and insert from there, or open the destination anew. A
+/// selection that was copied from the newer one isn't refused: it shows pictures of the older one,
+/// or none.
 inline constexpr Operation<2, 134,
                            ErrorCode(Movie source, Movie destination, TimeValue time,
                                      TimeValue duration, TimeValue destinationTime)>

@@ -176,7 +176,8 @@ class Insertion {
   }
 
   ErrorCode run(TimeValue time, TimeValue duration, TimeValue destinationTime) {
-    if (anyPartnerReadsOlderFile()) return changedMeanwhileError;
+    if (isNewerVersion(source_, destination_) || anyPartnerReadsOlderFile())
+      return changedMeanwhileError;
     const std::vector<Track> before = destination_.tracks;
     for (const Track track : source_.tracks) {
       if (!pairing_.partners.contains(*track))
@@ -308,6 +309,7 @@ ErrorCode addTrack(TrackRecord& track, MovieRecord& destination, Handle layers,
 
 ErrorCode addTracksFrom(MovieRecord& destination, Movie from) {
   if (!from) return invalidMovieError;
+  if (isNewerVersion(**from, destination)) return changedMeanwhileError;
   const ProgressScope progress(destination, progressAddTracks | progressOfDestination, [&] {
     return MovieGetDataSizeInRange(from, 0, (*from)->header.duration);
   });

@@ -200,19 +200,22 @@ class SampleCopier {
     if (!byReference_) return noError;
     OwnedHandle description, reference;
     FourCharacterCode type = 0;
+    const MovieRecord& movie = movieOf(source_);
+    const auto isOwn = [&] { return leadsToItsFile(movie, reference, type); };
     const ErrorCode error = inTurn(
         [&] { return fetchDescription(group.description, &description); },
         [&] {
           return MediaHandlerGetDataRef(source_.handler, referenceOf(description),
                                         reference.place(), &type, nullptr);
         },
+        [&] {
+          return isOwn() && isNewerVersion(movie, movieOf(destination_)) ? changedMeanwhileError
+                                                                         : noError;
+        },
         [&] { return MediaHandlerAddDataRef(destination_.handler, &group.place, reference, type); },
         [&] {
-          const MovieRecord& movie = movieOf(source_);
-          return leadsToItsFile(movie, reference, type) &&
-                         readsOlderFile(destination_.handler, movie)
-                     ? changedMeanwhileError
-                     : noError;
+          return isOwn() && readsOlderFile(destination_.handler, movie) ? changedMeanwhileError
+                                                                        : noError;
         });
     group.copied = !error && belongsToItsHandler(reference, type);
     return error;

@@ -14,6 +14,7 @@
 #include "frame/text.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
+#include "movie/exchange/output_files.h"
 #include "movie/files/lost_files.h"
 #include "storage/files/fork_conventions.h"
 #include "storage/files/locator_record.h"
@@ -178,6 +179,13 @@ bool leadsToItsFile(const MovieRecord& movie, Handle reference, FourCharacterCod
   return movie.defaultFile && type == fileReferenceType &&
          equalsIgnoringCase(storedPath(bytesOf(reference)),
                             storedPath(bytesOf(movie.defaultDataReference)));
+}
+
+bool isNewerVersion(const MovieRecord& source, const MovieRecord& other) {
+  const Handle reference = source.defaultDataReference;
+  const FourCharacterCode type = source.defaultDataReferenceType;
+  return &source != &other && leadsToItsFile(other, reference, type) && hasLostItsFile(other) &&
+         hasItsFile(source) && holdsSamplesOf(source, reference, type);
 }
 
 void noteDefaultFile(MovieRecord& movie) {

@@ -24,6 +24,9 @@ bool hasItsFile(const MovieRecord& movie);
 bool hasLostItsFile(const MovieRecord& movie);
 /// Whether a reference names the place of the movie's own file, whatever lies there.
 bool leadsToItsFile(const MovieRecord& movie, Handle reference, FourCharacterCode type);
+/// Whether samples of the source lie in the file that has replaced the other movie's own. That one
+/// reads nothing there.
+bool isNewerVersion(const MovieRecord& source, const MovieRecord& other);
 /// The movie has just been written to what lies there, or has it open.
 void noteDefaultFile(MovieRecord& movie);
 /// The movie had it open until now. It isn't what lies there if that has another identity.

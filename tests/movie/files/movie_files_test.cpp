@@ -414,6 +414,36 @@ TEST_F(MovieFiles, AReplacedClipIsNotTakenForTheOneThatAFilmStillReads) {
   }
 }
 
+TEST_F(MovieFiles, AFilmThatWasReplacedTakesNoSceneOfItsNewVersion) {
+  const auto make = [](const FileSpec& file, const TestVideo& video) {
+    FileMovie made(file);
+    addVideoTrack(made, video);
+    made.save();
+  };
+  for (const std::int16_t width : {8, 16})  // of another width, pictures get a track of their own
+    for (const std::uint32_t flags : {0u, newMovieActive}) {
+      SCOPED_TRACE(testing::Message() << width << ' ' << flags);
+      make(spec, {.blue = 1});
+      make(folder.spec("new.mov"), {.width = width, .blue = 2});
+      const OwnedMovie film = openMovie(spec, flags);
+      std::filesystem::rename(folder.host("new.mov"), folder.host("a.mov"));
+      const OwnedMovie newer = openMovie(spec);
+      const Track track = MovieGetTrackByIndex(film, 1), scene = MovieGetTrackByIndex(newer, 1);
+      EXPECT_EQ(MovieInsertSegment(newer, film, 0, 600, 600), changedMeanwhileError);
+      EXPECT_EQ(MovieAddTracksFrom(film, newer), changedMeanwhileError);
+      EXPECT_EQ(TrackInsertSegment(scene, track, 0, 600, 600), changedMeanwhileError);
+      EXPECT_EQ(MovieGetTrackCount(film), 1);
+      EXPECT_EQ(MovieGetDuration(film), 600);
+
+      const FileSpec flat = folder.spec("flat.mov");
+      const OwnedMovie copy(
+          MovieFlattenToNew(newer, flattenWithMovieAtom, &flat, 0, 0, createDeletingFirst));
+      EXPECT_EQ(MovieInsertSegment(copy, film, 0, 600, 600), 0);
+      EXPECT_EQ(sampleAt(MovieGetTrackByIndex(film, width == 8 ? 1 : 2), 660),
+                frameBytes({.width = width, .blue = 2}, 1));
+    }
+}
+
 TEST_F(MovieFiles, FurtherClipsGoIntoAnActiveFilmWithoutAFileToSpare) {
   const OwnedMovie film(MovieNew(newMovieActive));
   std::optional<UsedUpFiles> none;
