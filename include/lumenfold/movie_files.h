@@ -77,9 +77,9 @@ inline constexpr Operation<2, 280, ErrorCode(FileReference)> ResourceFileRemoveB
 // ---- Opening -----------------------------------------------------------------------------------
 // `changed`, which may be null, tells whether a data reference had to be brought up to date. A
 // movie of which only some data is lost opens: the answer is 0, and unresolvedDataReferenceError
-// stands in the error word. Its tracks that refer to a lost file are off until the movie is opened
-// anew, and so are pieces that are copied from them; it flattens only with
-// flattenEnabledTracksOnly.
+// stands in the error word. Its tracks that show something of a lost file are off until the movie
+// is opened anew, and so are pieces that are copied from them; with such tracks it flattens only
+// with flattenEnabledTracksOnly.
 
 /// Beside newMovieActive.
 inline constexpr std::uint32_t newMovieWithoutResolving = 2;   // data references stay as they are

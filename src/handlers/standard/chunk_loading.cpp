@@ -283,20 +283,26 @@ std::int32_t StandardHandler::loadChunks(std::int32_t first, std::int32_t last,
   return noError;
 }
 
-std::int32_t StandardHandler::loadPart(TimeValue time, TimeValue duration, std::int32_t flags) {
-  const TimeValue end =
-      std::min(clampedTo32Bits(std::int64_t{time} + std::max(duration, 1)), table_->duration);
-  if (time >= end) return noError;
+/// From the sync sample on that the first one needs.
+std::int32_t StandardHandler::findChunks(TimeValue start, TimeValue end, ChunkPlace& first,
+                                         ChunkPlace& last) {
   SampleTiming firstSample, lastSample;
-  ChunkPlace first, last;
-  if (const std::int32_t error = SampleTableGetSyncTime(target_, time, &time)) return error;
-  if (const std::int32_t error = SampleTableTimeToSample(target_, time, &firstSample)) return error;
+  if (const std::int32_t error = SampleTableGetSyncTime(target_, start, &start)) return error;
+  if (const std::int32_t error = SampleTableTimeToSample(target_, start, &firstSample))
+    return error;
   if (const std::int32_t error = SampleTableTimeToSample(target_, end - 1, &lastSample))
     return error;
   if (const std::int32_t error = SampleTableSampleToChunk(target_, firstSample.sample, &first))
     return error;
-  if (const std::int32_t error = SampleTableSampleToChunk(target_, lastSample.sample, &last))
-    return error;
+  return SampleTableSampleToChunk(target_, lastSample.sample, &last);
+}
+
+std::int32_t StandardHandler::loadPart(TimeValue time, TimeValue duration, std::int32_t flags) {
+  const TimeValue end =
+      std::min(clampedTo32Bits(std::int64_t{time} + std::max(duration, 1)), table_->duration);
+  if (time >= end) return noError;
+  ChunkPlace first, last;
+  if (const std::int32_t error = findChunks(time, end, first, last)) return error;
   firstLoadedChunk_ = firstLoadedChunk_ ? std::min(firstLoadedChunk_, first.chunk) : first.chunk;
   lastLoadedChunk_ = std::max(lastLoadedChunk_, last.chunk);
 

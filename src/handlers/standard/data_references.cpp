@@ -7,6 +7,7 @@
 #include "frame/text.h"
 #include "handlers/data/data_tools.h"
 #include "handlers/standard/standard_handler.h"
+#include "movie/editing/edit_lists.h"
 #include "storage/byte_order.h"
 #include "storage/files/fork_lock.h"
 #include "storage/files/locator_record.h"
@@ -312,6 +313,23 @@ void StandardHandler::sendPlaybackHints(std::int16_t index) {
                               clampedTo32Bits(bytesPerSecond));
 }
 
+/// Not if the track shows none of the samples there, as of a clip that was taken out again.
+bool StandardHandler::isNeeded(std::int16_t index) {
+  const Track track = media_ ? MediaGetTrack(media_) : nullptr;
+  if (!track || SampleTableGetDataRange(target_, index, nullptr, nullptr) != noError) return true;
+  for (const EditPiece& piece : piecesOf(**track, 0, (*track)->header.duration)) {
+    ChunkPlace place, last;
+    if (isEmpty(piece)) continue;
+    if (findChunks(piece.mediaTime, std::min(piece.mediaEnd, table_->duration), place, last))
+      return true;
+    for (std::int32_t chunk = place.chunk; chunk <= last.chunk; ++chunk)
+      if (table_->chunkToSample(chunk, place) != noError ||
+          table_->dataReferenceOf(place.descriptionIndex) == index)
+        return true;
+  }
+  return false;
+}
+
 std::int32_t StandardHandler::openReading(std::int16_t index) {
   DataReferenceEntry* entry = entryWithHandler(index);
   if (!entry) return noDataHandlerError;
@@ -353,7 +371,7 @@ std::int32_t StandardHandler::setEnabled(bool enabled) {
   for (std::int16_t index = 1; index <= referenceCount(); ++index) {
     if (!enabled) {
       entryAt(index)->closeReading();
-    } else if (const std::int32_t error = openReading(index)) {
+    } else if (const std::int32_t error = openReading(index); error && isNeeded(index)) {
       return error;
     }
   }

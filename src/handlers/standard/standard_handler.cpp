@@ -59,7 +59,7 @@ std::int32_t StandardHandler::setUp(const MediaHandlerSetupRecord* setup) {
   if (const std::int32_t error = ChunkCacheCreate(target_)) return error;
   for (std::int16_t index = 1; index <= referenceCount(); ++index)
     if (DataReferenceEntry* entry = entryWithHandler(index); entry && !entry->given)
-      if (const std::int32_t error = giveReference(*entry)) return error;
+      if (const std::int32_t error = giveReference(*entry); error && isNeeded(index)) return error;
   return noError;
 }
 

@@ -193,6 +193,7 @@ class StandardHandler {
   void forgetChunks(std::int16_t index);
   void describeDataHandler(const DataReferenceEntry&);
   static std::int32_t giveReference(DataReferenceEntry&);
+  bool isNeeded(std::int16_t index);
   std::int32_t openReading(std::int16_t index);
   std::int32_t openWriting(std::int16_t index);
   void sendPlaybackHints(std::int16_t index);
@@ -228,6 +229,7 @@ class StandardHandler {
   std::int32_t readBlock(Handle block, std::int32_t chunk, std::int32_t offset, std::int32_t size,
                          const DataSchedule*);
   void actOnBlock(Handle block, std::uint32_t actions);
+  std::int32_t findChunks(TimeValue start, TimeValue end, ChunkPlace& first, ChunkPlace& last);
   std::int32_t loadPart(TimeValue, TimeValue duration, std::int32_t flags);
 
   InstanceReference target_ = 0;

@@ -1198,6 +1198,35 @@ TEST_F(MovieFiles, ASceneIsSeenWhereItGoesWhileAnotherClipIsAway) {
   EXPECT_TRUE(TrackIsEnabled(MovieGetTrackByIndex(other, 1)));
 }
 
+TEST_F(MovieFiles, AFilmShowsWithoutAClipOfWhichNothingIsLeftInIt) {
+  for (const bool isShown : {false, true}) {
+    SCOPED_TRACE(isShown);
+    {
+      FileMovie film(folder.spec("film.mov"));
+      for (const std::string name : {"a.mov", "b.mov"}) {
+        FileMovie clip(folder.spec(name));
+        addVideoTrack(clip, {.syncEvery = 4, .blue = std::uint8_t(name[0])});
+        addSoundTrack(clip);
+        clip.save();
+        ASSERT_EQ(MovieInsertSegment(clip, film, 0, 600, 0), 0);
+      }
+      MovieDeleteSegment(film, 0, isShown ? 599 : 600);
+      film.save();
+    }
+    std::filesystem::remove(folder.host("b.mov"));
+    const OwnedMovie film =
+        openMovie(folder.spec("film.mov"), newMovieActive | newMovieWithoutAsking);
+    for (const int track : {1, 2})
+      EXPECT_EQ(TrackIsEnabled(MovieGetTrackByIndex(film, track)), !isShown) << track;
+    if (isShown) continue;
+    playFor(film, 100);
+    EXPECT_EQ(MovieGetTrackIdleError(film, nullptr), noError);
+    EXPECT_EQ(sampleAt(MovieGetTrackByIndex(film, 1), 60), frameBytes({.blue = 'a'}, 1));
+    const FileSpec flat = folder.spec("flat.mov");
+    EXPECT_TRUE(OwnedMovie(MovieFlattenToNew(film, 0, &flat, 0, 0, 0)));
+  }
+}
+
 TEST_F(MovieFiles, NobodyIsAskedOnBehalfOfAMovieThatAnotherNames) {
   makeDependentMovie(false);
   std::filesystem::remove(folder.host("a.mov"));
