@@ -8,6 +8,8 @@
 //     SleepAndPumpMessages(5, 1);  // without a pause the loop would keep a core busy
 //   }
 //
+// This loop takes no events, so what is typed behind a tab meanwhile goes into the old field.
+//
 // Times are in the movie's time scale. Out arguments may be null unless said otherwise. Errors are
 // found as movie_clients.h says.
 #pragma once
@@ -113,6 +115,8 @@ inline constexpr Operation<2, 246, void(Movie, std::int16_t)> MovieSetPreferredV
 
 inline constexpr Operation<2, 57, TimeValue(Movie, ScaledTime* out)> MovieGetTime;
 inline constexpr Operation<2, 60, void(Movie, const ScaledTime*)> MovieSetTime;
+/// A playing movie that is set to a time before its beginning or behind its end isn't held there:
+/// it stands still until its time comes back.
 inline constexpr Operation<2, 61, void(Movie, TimeValue)> MovieSetTimeValue;
 inline constexpr Operation<2, 13, void(Movie)> MovieGoToStart;
 inline constexpr Operation<2, 14, void(Movie)> MovieGoToEnd;

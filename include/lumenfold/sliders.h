@@ -24,7 +24,8 @@ inline constexpr std::int16_t sliderPart = 130;
 
 // ---- controlDefinition::levelSlider: ticks with values, and a balloon while it is dragged. Who
 // wants to follow the drag asks for the value from a timer (platform::SetTimer). A title stands in
-// the lower left corner. Both sliders keep the background that the port has when they are made.
+// the lower left corner; a new one shows once the slider is hidden and shown again. Both sliders
+// keep the background that the port has when they are made.
 
 /// Where a level slider was hit, beside thumbPart.
 inline constexpr std::int16_t trackPart = 1, leftOfThumbPart = 22, rightOfThumbPart = 23;

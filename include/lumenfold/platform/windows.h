@@ -223,7 +223,9 @@ HDC GetDC(HWND window);
 HDC GetWindowDC(HWND window);
 bool ReleaseDC(HWND window, HDC context);
 
-/// Of a visible window, and of the children in that area. Null: all of the client area.
+/// Of a visible window, and of the children in that area. Null: all of the client area. In a window
+/// with a toolbox record the ground is erased behind WM_PAINT: who paints there passes false, and
+/// erases it with the painting.
 bool InvalidateRect(HWND window, const RECT* area, bool erase);
 bool ValidateRect(HWND window, const RECT* area);
 
