@@ -103,8 +103,8 @@ inline constexpr Operation<0x0b, 1,
 inline constexpr Operation<0x0b, 3, void(ControlHandle)> ControlDispose;
 inline constexpr Operation<0x0b, 4, void(ToolboxWindow*)> ControlDisposeAll;
 
-/// For the controls made from now on. Null takes the family away. A drag that works for long
-/// between two looks at the mouse costs films in the same window frames.
+/// For the controls made from now on. Null takes the family away. While a drag works,
+/// films in the same window wait: keep that short between two looks at the mouse.
 inline constexpr Operation<0x0b, 35, void(std::int16_t family, ControlDefinitionProc)>
     ControlRegisterDefinition;
 

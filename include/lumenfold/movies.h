@@ -115,8 +115,8 @@ inline constexpr Operation<2, 246, void(Movie, std::int16_t)> MovieSetPreferredV
 
 inline constexpr Operation<2, 57, TimeValue(Movie, ScaledTime* out)> MovieGetTime;
 inline constexpr Operation<2, 60, void(Movie, const ScaledTime*)> MovieSetTime;
-/// A playing movie that is set to a time before its beginning or behind its end isn't held there:
-/// it stands still until its time comes back.
+/// A playing movie isn't held at its beginning or end: set to a time beyond them, it stands still
+/// until its time comes back. One that loops comes round at once.
 inline constexpr Operation<2, 61, void(Movie, TimeValue)> MovieSetTimeValue;
 inline constexpr Operation<2, 13, void(Movie)> MovieGoToStart;
 inline constexpr Operation<2, 14, void(Movie)> MovieGoToEnd;

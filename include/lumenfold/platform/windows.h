@@ -223,9 +223,9 @@ HDC GetDC(HWND window);
 HDC GetWindowDC(HWND window);
 bool ReleaseDC(HWND window, HDC context);
 
-/// Of a visible window, and of the children in that area. Null: all of the client area. In a window
-/// with a toolbox record the ground is erased behind WM_PAINT: who paints there passes false, and
-/// erases it with the painting.
+/// Of a visible window, and of the children in that area. Null: all of the client area. BeginPaint
+/// erases, also the one in DefWindowProcA: who paints on WM_PAINT and then passes that on gives
+/// false here, and erases the ground with the painting.
 bool InvalidateRect(HWND window, const RECT* area, bool erase);
 bool ValidateRect(HWND window, const RECT* area);
 
