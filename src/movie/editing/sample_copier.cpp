@@ -236,30 +236,29 @@ class SampleCopier {
     return noError;
   }
 
-  /// Opens the data at a time, so that an export without it fails before it has deleted anything.
-  /// A handler without a sample table isn't asked.
-  ErrorCode openData(TimeValue time) const {
+  /// Quick where the file is there, however large the samples are.
+  bool opensData(TimeValue time) const {
     std::int32_t sample = 0;
     TimeValue ignored = 0;
     ChunkPlace place;
     InstanceReference data = 0;
-    const ErrorCode error = inTurn(
-        [&] {
-          return MediaHandlerTimeToSample(source_.handler, time, &sample, &ignored, &ignored);
-        },
-        [&] { return SampleTableSampleToChunk(source_.handler, sample, &place); },
-        [&] { return SampleTableGetChunkDataHandler(source_.handler, place.chunk, &data); });
-    return isUnanswered(error) ? noError : error;
+    return !MediaHandlerTimeToSample(source_.handler, time, &sample, &ignored, &ignored) &&
+           !SampleTableSampleToChunk(source_.handler, sample, &place) &&
+           !SampleTableGetChunkDataHandler(source_.handler, place.chunk, &data);
   }
 
-  /// Leaves in each run the offset that it has for the destination.
+  /// Leaves in each run the offset that it has for the destination. Where offsets are only counted,
+  /// samples whose file is away must be in memory: else the copying would fail later, when an
+  /// earlier file has been deleted for it.
   ErrorCode moveData(std::vector<SampleGroup>& groups, TimeValue time) {
     for (SampleGroup& group : groups) {
       if (const ErrorCode error = takeRoom(group)) return error;
-      if (group.copied && state_.offsetsOnly)
-        if (const ErrorCode error = openData(time)) return error;
+      const bool counts = group.copied && state_.offsetsOnly, tries = counts && !opensData(time);
       for (SampleReferenceRecord& run : group.runs) {
-        if (group.copied && state_.offsetsOnly) {
+        if (tries)
+          if (const ErrorCode error = readRun(run, time, OwnedHandle(AllocateHandle(0))))
+            return error;
+        if (counts) {
           run.offset = std::exchange(state_.nextOffset, endOfSpan(state_.nextOffset, run.size));
         } else if (group.copied) {
           if (const ErrorCode error = copyBytes(group, run, time)) return error;
@@ -271,6 +270,16 @@ class SampleCopier {
     return noError;
   }
 
+  /// memoryFullError when the media handler can't hand it out at once.
+  ErrorCode readRun(const SampleReferenceRecord& run, TimeValue time, Handle to) const {
+    std::int32_t size = 0, count = 0;
+    const ErrorCode error = withoutReports([&] {
+      return errorOf(MediaHandlerGetSample(source_.handler, to, 0, &size, time, nullptr, nullptr,
+                                           nullptr, nullptr, run.count, &count, nullptr));
+    });
+    return !error && size != run.size ? memoryFullError : error;
+  }
+
   ErrorCode copyBytes(const SampleGroup& group, SampleReferenceRecord& run, TimeValue time) const {
     Handle& scratch = movieOf(source_).sampleScratch;
     if (!scratch && !(scratch = AllocateHandle(0))) return memoryFullError;
@@ -278,15 +287,11 @@ class SampleCopier {
     if (const ErrorCode error =
             errorOf(MediaHandlerGetDataHandler(destination_.handler, group.place, &to)))
       return error;
-    std::int32_t size = 0, count = 0, offset = 0;
-    const ErrorCode error = withoutReports([&] {
-      return errorOf(MediaHandlerGetSample(source_.handler, scratch, 0, &size, time, nullptr,
-                                           nullptr, nullptr, nullptr, run.count, &count, nullptr));
-    });
-    if (error == memoryFullError || (!error && size != run.size))
-      return copyInPieces(group.description, run, scratch, to);
+    std::int32_t offset = 0;
+    const ErrorCode error = readRun(run, time, scratch);
+    if (error == memoryFullError) return copyInPieces(group.description, run, scratch, to);
     if (error) return error;
-    if (const ErrorCode failure = errorOf(DataHandlerAppend(to, scratch, 0, size, &offset)))
+    if (const ErrorCode failure = errorOf(DataHandlerAppend(to, scratch, 0, run.size, &offset)))
       return failure;
     run.offset = offset;
     return noError;

@@ -172,16 +172,22 @@ TEST_F(Flattening, NeverDeletesItsOwnSource) {
   EXPECT_EQ(showing(openMovie(flat)), showing(movie));
 }
 
-TEST_F(Flattening, AnEarlierFileStaysWhenAClipIsAway) {
-  flatten(flattenWithMovieAtom);
+TEST_F(Flattening, AnEarlierFileStaysWhenAClipIsAwayAndNotInMemory) {
+  const auto expected = showing(flatten(flattenWithMovieAtom));
   const std::string before = folder.read("flat.mov");
   const TestHandle stored;
   ASSERT_EQ(MovieWriteToHandle(movie, stored), 0);
-  ASSERT_EQ(MovieNewFromHandle(movie.place(), stored, 0, nullptr), 0);
-  std::filesystem::remove(folder.host("2.mov"));
-  EXPECT_EQ(flatten(flattenWithMovieAtom, createDeletingFirst), nullptr);
-  EXPECT_NE(TakeMovieError(), noError);
-  EXPECT_TRUE(folder.read("flat.mov") == before);
+  for (const bool isInMemory : {false, true}) {
+    ASSERT_EQ(MovieNewFromHandle(movie.place(), stored, newMovieActive, nullptr), 0);
+    if (isInMemory) MovieLoadRange(movie, 0, MovieGetDuration(movie), loadAndKeep);
+    MovieSetActive(movie, false);  // closes its files
+    std::filesystem::rename(folder.host("2.mov"), folder.host("away"));
+    const OwnedMovie made = flatten(flattenWithMovieAtom, createDeletingFirst);
+    EXPECT_EQ(TakeMovieError() == noError, isInMemory);
+    EXPECT_EQ(showing(made), isInMemory ? expected : std::vector<std::string>());
+    EXPECT_TRUE(folder.read("flat.mov") == before);
+    std::filesystem::rename(folder.host("away"), folder.host("2.mov"));
+  }
 }
 
 TEST_F(Flattening, TheMovieAtomCanBeCompressed) {
