@@ -249,14 +249,15 @@ class SampleCopier {
 
   /// Leaves in each run the offset that it has for the destination. Where offsets are only counted,
   /// samples whose file is away must be in memory: else the copying would fail later, when an
-  /// earlier file has been deleted for it.
+  /// earlier file has been deleted for it. Those that can't be handed out at once are let through.
   ErrorCode moveData(std::vector<SampleGroup>& groups, TimeValue time) {
     for (SampleGroup& group : groups) {
       if (const ErrorCode error = takeRoom(group)) return error;
       const bool counts = group.copied && state_.offsetsOnly, tries = counts && !opensData(time);
       for (SampleReferenceRecord& run : group.runs) {
         if (tries)
-          if (const ErrorCode error = readRun(run, time, OwnedHandle(AllocateHandle(0))))
+          if (const ErrorCode error = readRun(run, time, OwnedHandle(AllocateHandle(0)));
+              error && error != memoryFullError)
             return error;
         if (counts) {
           run.offset = std::exchange(state_.nextOffset, endOfSpan(state_.nextOffset, run.size));

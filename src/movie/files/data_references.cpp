@@ -184,9 +184,8 @@ bool leadsToItsFile(const MovieRecord& movie, Handle reference, FourCharacterCod
 bool isNewerVersion(const MovieRecord& source, const MovieRecord& other) {
   const Handle reference = source.defaultDataReference;
   const FourCharacterCode type = source.defaultDataReferenceType;
-  return source.defaultFile && leadsToItsFile(other, reference, type) &&
-         !other.defaultFile->isOf(*source.defaultFile) && hasItsFile(source) &&
-         holdsSamplesOf(source, reference, type);
+  return source.defaultFile != other.defaultFile && leadsToItsFile(other, reference, type) &&
+         hasLostItsFile(other) && hasItsFile(source) && holdsSamplesOf(source, reference, type);
 }
 
 void noteDefaultFile(MovieRecord& movie) {

@@ -47,6 +47,7 @@ struct FileMark {
   std::int64_t length;  // negative: nothing but the identity will do
   std::size_t beginning;
 
+  bool operator==(const FileMark&) const = default;
   bool isOf(const FileMark& present) const {
     return identity == present.identity ||
            (length >= 0 && length == present.length && beginning == present.beginning);
