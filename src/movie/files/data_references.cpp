@@ -181,6 +181,8 @@ bool leadsToItsFile(const MovieRecord& movie, Handle reference, FourCharacterCod
                             storedPath(bytesOf(movie.defaultDataReference)));
 }
 
+/// Two windows of one film mostly know the same of its file. That is asked first, as it costs no
+/// look at the disk.
 bool isNewerVersion(const MovieRecord& source, const MovieRecord& other) {
   const Handle reference = source.defaultDataReference;
   const FourCharacterCode type = source.defaultDataReferenceType;
