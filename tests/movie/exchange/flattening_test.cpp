@@ -174,7 +174,6 @@ TEST_F(Flattening, NeverDeletesItsOwnSource) {
 
 TEST_F(Flattening, AnEarlierFileStaysWhenAClipIsAwayAndNotInMemory) {
   const auto expected = showing(flatten(flattenWithMovieAtom));
-  const std::string before = folder.read("flat.mov");
   const TestHandle stored;
   ASSERT_EQ(MovieWriteToHandle(movie, stored), 0);
   for (const bool isInMemory : {false, true}) {
@@ -182,10 +181,11 @@ TEST_F(Flattening, AnEarlierFileStaysWhenAClipIsAwayAndNotInMemory) {
     if (isInMemory) MovieLoadRange(movie, 0, MovieGetDuration(movie), loadAndKeep);
     MovieSetActive(movie, false);  // closes its files
     std::filesystem::rename(folder.host("2.mov"), folder.host("away"));
+    folder.write("flat.mov", "before");
     const OwnedMovie made = flatten(flattenWithMovieAtom, createDeletingFirst);
     EXPECT_EQ(TakeMovieError() == noError, isInMemory);
     EXPECT_EQ(showing(made), isInMemory ? expected : std::vector<std::string>());
-    EXPECT_TRUE(folder.read("flat.mov") == before);
+    EXPECT_EQ(folder.read("flat.mov") == "before", !isInMemory);
     std::filesystem::rename(folder.host("away"), folder.host("2.mov"));
   }
 }
