@@ -259,6 +259,19 @@ TEST_F(Controls, ListsSelectInThreeWaysAndScroll) {
     work();
     EXPECT_EQ(ask(list, LB_GETCURSEL), 28);
     EXPECT_GT(ask(list, LB_GETTOPINDEX), 20);
+
+    RECT row;
+    SendMessageA(list, LB_SETTOPINDEX, 0, 0);
+    SendMessageA(list, LB_GETITEMRECT, 0, reinterpret_cast<LPARAM>(&row));
+    const int cutOff = 117 / row.bottom;
+    ASSERT_GT((cutOff + 1) * row.bottom, 118) << "it shows in part";
+    user.doubleClick({20, 117});
+    work();
+    EXPECT_EQ(ask(list, LB_GETCURSEL), cutOff) << "the click chooses what it is on";
+    EXPECT_EQ(ask(list, LB_GETTOPINDEX), 0);
+    user.press({20, 117}).moveTo({20, 200}).wait(6000).release();
+    work();
+    EXPECT_EQ(ask(list, LB_GETTOPINDEX), style & LBS_MULTIPLESEL ? 0 : 30 - 117 / row.bottom);
     DestroyWindow(list);
   }
 }

@@ -267,6 +267,7 @@ std::optional<LRESULT> ListBox::answerAboutSelection(const Message& message) {
       return has(focusRow_) && (selectsSeveral() || rows_[focusRow_].selected) ? focusRow_ : -1;
     case LB_SETCURSEL:
       if (selectsSeveral() || (row != -1 && !has(row))) return -1;
+      if (has(row)) reveal(row);
       moveTo(row, false);
       return row;
     case LB_SETSEL: {
@@ -303,12 +304,12 @@ void ListBox::selectOnly(int from, int to) {
     rows_[row].selected = row >= std::min(from, to) && row <= std::max(from, to);
 }
 
-/// Where each row toggles by itself, only the focus moves.
+/// Where each row toggles by itself, only the focus moves. Nothing scrolls: what the mouse is on
+/// stays there, also when it shows only in part.
 void ListBox::moveTo(int row, bool extends) {
   if (!extends || !(style() & LBS_EXTENDEDSEL) || !has(anchor_)) anchor_ = row;
   if (!(style() & LBS_MULTIPLESEL)) selectOnly(anchor_, row);
   focusRow_ = row;
-  if (has(row)) reveal(row);
   show();
 }
 
@@ -328,7 +329,10 @@ void ListBox::click(POINT point) {
   followMouse(window(), onScreen(window(), point), [&](POINT mouse, bool repeat) {
     const POINT at = inClient(window(), mouse);
     int reached = rowAt(at);
-    if (repeat && (at.y < 0 || at.y >= client().bottom)) reached = focusRow_ + (at.y < 0 ? -1 : 1);
+    if (repeat && (at.y < 0 || at.y >= client().bottom)) {
+      reached = focusRow_ + (at.y < 0 ? -1 : 1);
+      has(reached) ? reveal(reached) : scrollToLine(reached / rowsInLine());
+    }
     if (has(reached) && reached != focusRow_) moveTo(reached, extends);
   });
   tell(LBN_SELCHANGE);
@@ -343,6 +347,7 @@ void ListBox::pressKey(int key) {
   const int page = std::max(linesInView() * rowsInLine() - 1, 1);
   const std::optional<int> row = rowAfterKey(key, focusRow_, count(), page, rowsInLine());
   if (!row) return;
+  reveal(*row);
   moveTo(*row, isHeld(VK_SHIFT));
   tell(LBN_SELCHANGE);
 }
