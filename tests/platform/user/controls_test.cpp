@@ -118,6 +118,21 @@ TEST_F(Controls, TextIsTypedSelectedAndScrolled) {
   EXPECT_EQ(textOf(lines), "x bbbb cccc\rd");
 }
 
+TEST_F(Controls, AClickPutsTheCaretIntoTheLineUnderIt) {
+  const HWND field = add("EDIT", "one\rtwo\rthree\rfour\rfive\rsix", ES_MULTILINE, {0, 0, 100, 50});
+  constexpr POINT top{2, 0}, shownInPart{2, 47};
+  const auto leave = [] { SetFocus(nullptr); };
+  user.click(shownInPart).then(leave).click(shownInPart).type("4");
+  user.click(shownInPart).then(leave).then([field] { SetFocus(field); });  // now all of it shows
+  user.click(shownInPart).type("6");
+  work();
+  EXPECT_EQ(textOf(field), "one\rtwo\rthree\r4four\rfive\r6six");
+  SendMessageA(field, EM_SETSEL, 0, 0);
+  user.drag(top, {2, 100}).click(top).type("-");
+  work();
+  EXPECT_EQ(textOf(field), "one\rtwo\rthree\r-4four\rfive\r6six") << "dragging scrolled it";
+}
+
 TEST_F(Controls, AFieldOfSeveralLinesHidesNoneThatItHasRoomFor) {
   constexpr int width = 60, height = 60, left = 100;
   add("EDIT", "a\rb\rc", ES_MULTILINE, {0, 0, width, height});

@@ -102,7 +102,7 @@ class EditText final : public Control {
         selectAsAsked(message.index(), static_cast<std::int32_t>(message.lParam));
         break;
       case WM_SETFOCUS:
-        select(anchor_, caret_);
+        select(anchor_, caret_, !isHeld(VK_LBUTTON));
         if (!regainsFocus(window())) notify(EN_SETFOCUS);
         break;
       case WM_KILLFOCUS:
@@ -135,14 +135,17 @@ class EditText final : public Control {
             (spare < lineHeight() ? spare / 2 : 1) - scrolled_.y * lineHeight()};
   }
 
+  /// Within the field, of a line that shows.
   int offsetAt(POINT point) const {
-    const int down = point.y - origin().y;
+    const int firstLine = origin().y + scrolled_.y * lineHeight();
+    const int down = (point.y < 0 ? point.y : std::max(point.y, firstLine)) - origin().y;
     return layout().offsetAt(point.x - origin().x, down < 0 ? 0 : down / lineHeight());
   }
 
   // ---- The selection
 
-  void select(int anchor, int caret) {
+  /// Scrolls to the caret. But a last line that shows in part stays under the mouse that is on it.
+  void select(int anchor, int caret, bool showsWholeLine = true) {
     anchor_ = std::clamp(anchor, 0, length());
     caret_ = std::clamp(caret, 0, length());
     const TextLayout places = layout();
@@ -150,8 +153,9 @@ class EditText final : public Control {
     const int linesInView = std::max(client().bottom / lineHeight(), 1);
     const int hidden = hasLines() ? 0 : std::max(places.xOf(length(), 0) - room(), 0);
     const int hiddenLines = std::max(static_cast<int>(places.lines.size()) - linesInView, 0);
-    scrolled_ = {std::min(std::clamp(scrolled_.x, x - room(), x), hidden),
-                 std::min(std::clamp(scrolled_.y, line - linesInView + 1, line), hiddenLines)};
+    scrolled_ = {
+        std::min(std::clamp(scrolled_.x, x - room(), x), hidden),
+        std::min(std::clamp(scrolled_.y, line - linesInView + showsWholeLine, line), hiddenLines)};
     caretShows_ = true;
     if (hasFocus()) SetTimer(window(), caretTimer, caretPause, nullptr);
     InvalidateRect(window(), nullptr, false);
@@ -168,7 +172,7 @@ class EditText final : public Control {
     const std::string text = title();
     const std::size_t before = offset > 0 ? text.find_last_of(blanks, offset - 1) : text.npos;
     select(static_cast<int>(before + 1),
-           static_cast<int>(std::min(text.find_first_of(blanks, offset), text.size())));
+           static_cast<int>(std::min(text.find_first_of(blanks, offset), text.size())), false);
   }
 
   // ---- Input
@@ -183,9 +187,11 @@ class EditText final : public Control {
     const POINT point = unpackPoint(message.lParam);
     if (message.number == WM_LBUTTONDOWN) {
       SetFocus(window());
-      moveCaret(offsetAt(point));
+      const int pressed = offsetAt(point);
+      select(isHeld(VK_SHIFT) ? anchor_ : pressed, pressed, false);
       followMouse(window(), onScreen(window(), point), [this](POINT mouse, bool) {
-        select(anchor_, offsetAt(inClient(window(), mouse)));
+        const POINT at = inClient(window(), mouse);
+        select(anchor_, offsetAt(at), at.y >= client().bottom);
       });
     } else if (message.number == WM_LBUTTONDBLCLK) {
       selectWordAt(offsetAt(point));
