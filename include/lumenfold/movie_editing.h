@@ -45,7 +45,9 @@ inline constexpr Operation<2, 323, bool(Track source, Track destination)> TrackC
 
 // ---- Movies ------------------------------------------------------------------------------------
 
-/// Each track's span goes into a track that can share it, or into a new one.
+/// Each track's span goes into a track that can share it, or into a new one. Samples of another
+/// movie go behind the last one of the media: whoever compresses on there begins with a key frame
+/// (forceKeyFrame).
 /// changedMeanwhileError means that the source's file was replaced, if only by a copy, and that the
 /// destination still reads the older one: save that and open it anew, and insert its pieces of that
 /// file again, too. Or the destination's own file was replaced, and the source is its newer
@@ -67,7 +69,8 @@ inline constexpr Operation<
 inline constexpr Operation<2, 340, ErrorCode(Movie source, Movie destination)> MovieCopyProperties;
 
 // The selection. A movie that comes out is the caller's and not active, or null after an error;
-// without a selection, it is empty. Tracks that are left with nothing disappear.
+// without a selection, it is empty. Cutting, clearing and pasting dispose of all the movie's tracks
+// that show nothing then, also of an empty one that was made for later: make that afterwards.
 inline constexpr Operation<2, 142, Movie(Movie)> MovieCopySelection;
 inline constexpr Operation<2, 141, Movie(Movie)> MovieCutSelection;
 inline constexpr Operation<2, 225, ErrorCode(Movie)> MovieClearSelection;
@@ -80,6 +83,7 @@ inline constexpr Operation<2, 338, ErrorCode(Movie destination, Movie source)> M
 inline constexpr std::uint32_t scrapKeepsOtherTypes = 1;
 /// The clipboard gets a copy.
 inline constexpr Operation<2, 396, ErrorCode(Movie, std::uint32_t flags)> MoviePutOnScrap;
+/// Asks for lost files as opening does, unless the flags have newMovieWithoutAsking.
 inline constexpr Operation<2, 397, Movie(std::uint32_t newMovieFlags)> MovieNewFromScrap;
 
 // ---- Undo --------------------------------------------------------------------------------------

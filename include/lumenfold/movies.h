@@ -168,6 +168,7 @@ inline constexpr Operation<2, 242, ErrorCode(Movie, PreviewStopProc, Word refere
 // Of a group of alternates one track is enabled: the one whose media suits the movie's language and
 // its screen best.
 
+/// Isn't stored: a movie opens in language 0.
 inline constexpr Operation<2, 156, void(Movie, std::int16_t language)> MovieSetLanguage;
 inline constexpr Operation<2, 350, void(Movie, bool)> MovieSetAutoAlternates;
 inline constexpr Operation<2, 351, void(Movie)> MovieSelectAlternates;

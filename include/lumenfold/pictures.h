@@ -33,7 +33,8 @@ inline constexpr Operation<0x1e, 96, void(RecordedPicture**)> DisposePicture;
 inline constexpr Operation<0x1e, 93, void(std::int16_t kind, std::int16_t size, Handle data)>
     RecordPictureComment;
 
-/// Draws into the current port, the picture's frame in the destination. Text isn't drawn.
+/// Draws into the current port, the picture's frame in the destination. What was drawn outside
+/// that frame shows too, unless the port's clip ends there. Text isn't drawn.
 inline constexpr Operation<0x1e, 95, void(RecordedPicture**, const Rectangle* destination)>
     PlayPictureInRect;
 

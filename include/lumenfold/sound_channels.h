@@ -107,7 +107,8 @@ struct ChannelCommand {
 
 /// Durations are in half milliseconds; note 69 is 440 Hz. Sounds, notes, rests and waits are heard
 /// one behind the other without a gap. The queue runs as they are mixed, up to 0.3 seconds earlier,
-/// and so do its callbacks; what those play on other channels is heard in time with it.
+/// and so do its callbacks; what those play on other channels is heard in time with it. A sampled
+/// note rings on through a rest until its sound ends, unless quietCommand comes before the rest.
 ///
 /// Channels that leave a countdown together start together if their sounds are queued by then:
 /// pause the queue of the last one until its sound is.

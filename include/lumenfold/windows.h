@@ -28,7 +28,8 @@ namespace windowFrame {
 inline constexpr std::int16_t sizable = 0, dialog = 1, plain = 2, plainToo = 3, titled = 4,
                               movableDialog = 5, minimizable = 8, zoomable = 12,
                               tool = 1985;  // only with the next
-/// Added to one of them: the window gets the menu bar, when there is an application frame.
+/// Added to one of them: the window gets the menu bar, when there is an application frame,
+/// unless `behind` makes it a dialog's.
 inline constexpr std::int16_t withMenuBar = 666;
 }  // namespace windowFrame
 

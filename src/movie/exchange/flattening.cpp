@@ -7,7 +7,7 @@
 // Movies that lie before it are free room once the new one is written.
 //
 // The room is measured by a first pass, which builds the same movie without moving a byte. It fails
-// where samples can't be reached, before an earlier file is deleted.
+// where a clip is away, before an earlier file is deleted. A damaged clip shows only in the second.
 
 #include <lumenfold/data_handlers.h>
 #include <lumenfold/media.h>
