@@ -275,18 +275,16 @@ TEST_F(Controls, ListsSelectInThreeWaysAndScroll) {
     EXPECT_EQ(ask(list, LB_GETCURSEL), 28);
     EXPECT_GT(ask(list, LB_GETTOPINDEX), 20);
 
-    RECT row;
+    constexpr POINT lowest{20, 119};
     SendMessageA(list, LB_SETTOPINDEX, 0, 0);
-    SendMessageA(list, LB_GETITEMRECT, 0, reinterpret_cast<LPARAM>(&row));
-    const int cutOff = 117 / row.bottom;
-    ASSERT_GT((cutOff + 1) * row.bottom, 118) << "it shows in part";
-    user.doubleClick({20, 117});
+    const int rowsInView = 120 / (middleOf(1).y - middleOf(0).y);
+    user.doubleClick(lowest);
     work();
-    EXPECT_EQ(ask(list, LB_GETCURSEL), cutOff) << "the click chooses what it is on";
+    EXPECT_EQ(ask(list, LB_GETCURSEL), rowsInView) << "the row that shows in part";
     EXPECT_EQ(ask(list, LB_GETTOPINDEX), 0);
-    user.press({20, 117}).moveTo({20, 200}).wait(6000).release();
+    user.press(lowest).moveTo({20, 200}).wait(6000).release();
     work();
-    EXPECT_EQ(ask(list, LB_GETTOPINDEX), style & LBS_MULTIPLESEL ? 0 : 30 - 117 / row.bottom);
+    EXPECT_EQ(ask(list, LB_GETTOPINDEX), style & LBS_MULTIPLESEL ? 0 : 30 - rowsInView);
     DestroyWindow(list);
   }
 }

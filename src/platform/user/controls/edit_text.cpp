@@ -165,7 +165,9 @@ class EditText final : public Control {
     start < 0 ? select(caret_, caret_) : select(start, end < 0 ? length() : end);
   }
 
-  void moveCaret(int to) { select(isHeld(VK_SHIFT) ? anchor_ : to, to); }
+  void moveCaret(int to, bool showsWholeLine = true) {
+    select(isHeld(VK_SHIFT) ? anchor_ : to, to, showsWholeLine);
+  }
 
   void selectWordAt(int offset) {
     constexpr char blanks[] = " \r\n";
@@ -187,8 +189,7 @@ class EditText final : public Control {
     const POINT point = unpackPoint(message.lParam);
     if (message.number == WM_LBUTTONDOWN) {
       SetFocus(window());
-      const int pressed = offsetAt(point);
-      select(isHeld(VK_SHIFT) ? anchor_ : pressed, pressed, false);
+      moveCaret(offsetAt(point), false);
       followMouse(window(), onScreen(window(), point), [this](POINT mouse, bool) {
         const POINT at = inClient(window(), mouse);
         select(anchor_, offsetAt(at), at.y >= client().bottom);
