@@ -90,16 +90,15 @@ class DataForkSaver {
     const auto room = std::ranges::find_if(rooms, [&](const TopLevelAtom& each) {
       return each.size == size() || each.size >= size() + atomHeaderSize;
     });
-    if (room != rooms.end()) return fill(*room);
-    const ErrorCode error = append();
-    return error ? error : retireMovies(top_, writer());
+    return room != rooms.end() ? fill(*room)
+                               : inTurn([&] { return append(); }, [&] { return retireOthers(); });
   }
 
   StoredMovie identity() const { return identifyMovie(movie_.file, movieInDataFork, movie_.atom); }
 
   ErrorCode finish() {
     lock_.reset();
-    return opened_ ? opened_.close() : MovieFileFlush(fork_);
+    return inTurn([&] { return MovieFileFlush(fork_); }, [&] { return opened_.close(); });
   }
 
  private:
@@ -137,12 +136,14 @@ class DataForkSaver {
     return writeHeader(top_.end + size(), 0, mediaDataAtom);
   }
 
-  /// A free room stays free until the movie is complete. One that has the present movie gets that
-  /// back after a failure.
+  /// A free room stays free until the disk has the movie behind its header, and is free again after
+  /// a failure. One that has the present movie gets that back.
   ErrorCode fill(const TopLevelAtom& room) {
     if (room.type == freeAtom) {
-      const ErrorCode error = writeHeader(room.offset, room.size, freeAtom);
-      return error ? error : fillAndRetire(room);
+      const auto free = [&] { return writeHeader(room.offset, room.size, freeAtom); };
+      const ErrorCode error = inTurn(free, [&] { return fillAndRetire(room); });
+      if (error) free();
+      return error;
     }
     const std::uint32_t there = source_.size - room.offset;  // of the last atom there may be less
     std::vector<std::uint8_t> present(std::min({room.size, size() + atomHeaderSize, there}));
@@ -154,13 +155,21 @@ class DataForkSaver {
 
   ErrorCode fillAndRetire(const TopLevelAtom& room) {
     const std::uint32_t rest = room.size - size();
+    const auto waitIfFree = [&] { return room.type == freeAtom ? MovieFileFlush(fork_) : noError; };
     return inTurn(
+        waitIfFree,
         [&] {
           return write(room.offset + atomHeaderSize, bytesOf(movie_.atom).subspan(atomHeaderSize));
         },
         [&] { return rest ? writeHeader(room.offset + size(), rest, freeAtom) : noError; },
-        [&] { return writeHeader(room.offset, size(), movieResourceType); },
-        [&] { return retireMovies(top_, writer(), room.offset); });
+        waitIfFree, [&] { return writeHeader(room.offset, size(), movieResourceType); },
+        [&] { return retireOthers(room.offset); });
+  }
+
+  /// Not before the disk has the new movie, or a power cut could leave none.
+  ErrorCode retireOthers(std::int32_t offset = -1) {
+    const ErrorCode error = MovieFileFlush(fork_);
+    return error ? error : retireMovies(top_, writer(), offset);
   }
 
   OwnedMovieFile opened_;

@@ -1,0 +1,205 @@
+// A film is saved now and then while it is recorded, and the power fails or the program is killed.
+// Then it is there as it was saved last.
+
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+#include <lumenfold/lumenfold.h>
+#include <signal.h>
+#include <sys/stat.h>
+
+#include <list>
+#include <map>
+#include <set>
+
+#include "support/other_program.h"
+#include "support/temporary_folder.h"
+#include "support/test_movies.h"
+
+namespace lumenfold {
+namespace {
+
+namespace fs = std::filesystem;
+using Files = std::map<std::string, std::string>;  // by name
+
+/// What a power cut leaves of a folder. While a program waits for a file, what it has overwritten
+/// since the last wait comes to the disk in any order, and a new length behind it. A wait for the
+/// folder brings the names there.
+class Disk {
+ public:
+  explicit Disk(const TemporaryFolder& folder) {
+    for (const auto& entry : fs::directory_iterator(folder.host("")))
+      contents_[numberOf(entry)] = folder.read(entry.path().filename());
+    noteNames(folder.host(""));
+    present = this;
+  }
+  ~Disk() { present = nullptr; }
+  Disk(const Disk&) = delete;
+
+  Files files() const {
+    Files files;
+    for (const auto& [name, number] : names_)
+      if (contents_.contains(number)) files[name] = contents_.at(number);
+    return files;
+  }
+  /// Whatever a cut could have left since this was asked last.
+  std::set<Files> takeCuts() { return std::exchange(cuts_, {}); }
+
+  void write(int file, std::string_view bytes, std::size_t offset) {
+    writes_[numberOf(pathOf(file))].emplace_back(offset, bytes);
+  }
+
+  void waitFor(int file) {
+    const fs::path path = pathOf(file);
+    if (fs::is_directory(path)) return noteNames(path);
+    std::string& contents = contents_[numberOf(path)];
+    const std::string before = contents;
+    std::string all = before;
+    for (const auto& [offset, bytes] : std::exchange(writes_[numberOf(path)], {})) {
+      if (offset >= before.size()) continue;
+      const std::string_view within = std::string_view(bytes).substr(0, before.size() - offset);
+      all.replace(offset, within.size(), within);
+      contents = before;
+      cuts_.insert((contents.replace(offset, within.size(), within), files()));
+    }
+    contents = all;
+    cuts_.insert(files());
+    std::ifstream now(path, std::ios::binary);
+    contents = {std::istreambuf_iterator<char>(now), {}};
+  }
+
+  static inline Disk* present = nullptr;
+
+ private:
+  static fs::path pathOf(int file) { return "/proc/self/fd/" + std::to_string(file); }
+  static ino_t numberOf(const fs::path& path) {
+    struct stat status = {};
+    ::stat(path.c_str(), &status);
+    return status.st_ino;
+  }
+  void noteNames(const fs::path& folder) {
+    names_.clear();
+    for (const auto& entry : fs::directory_iterator(folder))
+      names_[entry.path().filename()] = numberOf(entry);
+  }
+
+  std::map<std::string, ino_t> names_;
+  std::map<ino_t, std::string> contents_;
+  std::map<ino_t, std::vector<std::pair<std::size_t, std::string>>> writes_;
+  std::set<Files> cuts_;
+};
+
+struct Place {
+  const char* name;
+  std::uint32_t creationFlags;
+  std::int16_t id;
+};
+constexpr Place places[] = {{"data.mov", createWithoutResourceFork, movieInDataFork},
+                            {"both.mov", 0, movieInDataFork},
+                            {"resource.mov", 0, 128}};
+
+/// Its data stays open.
+class Recording {
+ public:
+  Recording(const FileSpec& spec, const Place& place)
+      : film_(spec, place.creationFlags),
+        id_(place.id),
+        track_(MovieNewTrack(film_, 8 * fixedOne, 6 * fixedOne, 0)),
+        media_(TrackNewMedia(track_, videoMediaType, 600, nullptr, 0)) {
+    mustWork(MediaOpenDataHandlers(media_), "opening the data");
+  }
+
+  void record() {
+    addSamples(media_, describeVideo({}), frameBytes({}, frames_), 60);
+    mustWork(TrackInsertMedia(track_, 60 * frames_, 60 * frames_, 60, fixedOne), "inserting");
+    ++frames_;
+  }
+  /// The note grows each time, and with it the movie: it never fits where the last one is.
+  void save(int version) {
+    const std::string note(100 * version, 'x');
+    UserDataSetItem(MovieGetUserData(film_), note.data(), note.size(), "note"_4cc, 1);
+    MovieSetPreferredVolume(film_, version);
+    std::int16_t id = id_;
+    mustWork(version == 1 ? MovieFileAddResource(film_, film_.file(), &id, nullptr)
+                          : MovieFileUpdateResource(film_, film_.file(), id, nullptr),
+             "saving");
+  }
+
+ private:
+  FileMovie film_;
+  const std::int16_t id_;
+  const Track track_;
+  const Media media_;
+  int frames_ = 0;
+};
+
+/// 0 when the film doesn't open, or a frame isn't what was recorded.
+int versionOf(const FileSpec& spec) try {
+  const OwnedMovie film = openMovie(spec);
+  if (!film) return 0;
+  const Track track = MovieGetTrackByIndex(film, 1);
+  for (int frame = 0; frame < TrackGetDuration(track) / 60; ++frame)
+    if (sampleAt(track, 60 * frame) != frameBytes({}, frame)) return 0;
+  return MovieGetPreferredVolume(film);
+} catch (const std::runtime_error&) {
+  return 0;
+}
+int versionOf(const Files& files, const char* name) {
+  const TemporaryFolder folder;
+  for (const auto& [each, contents] : files) folder.write(each, contents);
+  return versionOf(folder.spec(name));
+}
+
+TEST(PowerCuts, LeaveAFilmAsItWasSavedLast) {
+  const MovieClientScope client;
+  for (const Place& place : places) {
+    const TemporaryFolder folder;
+    Recording recording(folder.spec(place.name), place);
+    Disk disk(folder);
+    for (int version = 1; version < 12; ++version) {
+      SCOPED_TRACE(testing::Message() << place.name << ' ' << version);
+      if (version % 4 == 1) recording.record();
+      recording.save(version);
+      for (const Files& files : disk.takeCuts())
+        if (version > 1) {
+          const int found = versionOf(files, place.name);
+          EXPECT_TRUE(found == version - 1 || found == version) << found;
+        }
+      EXPECT_EQ(versionOf(disk.files(), place.name), version);
+    }
+  }
+}
+
+TEST(OtherProgram, DISABLED_IsKilledWhileItRecords) {
+  const MovieClientScope client;
+  std::list<Recording> recordings;
+  for (const Place& place : places) {
+    Recording& recording =
+        recordings.emplace_back(FileSpec((OtherProgram::folder() / place.name).string()), place);
+    recording.record();
+    recording.save(1);
+  }
+  ::raise(SIGKILL);
+}
+
+TEST(KilledPrograms, LeaveAFilmAsItWasSavedLast) {
+  const MovieClientScope client;
+  const TemporaryFolder folder;
+  OtherProgram("IsKilledWhileItRecords", folder).wait();
+  for (const Place& place : places) EXPECT_EQ(versionOf(folder.spec(place.name)), 1) << place.name;
+}
+
+}  // namespace
+}  // namespace lumenfold
+
+extern "C" ssize_t pwrite(int file, const void* bytes, std::size_t count, off_t offset) {
+  static const auto next = reinterpret_cast<decltype(&pwrite)>(dlsym(RTLD_NEXT, "pwrite"));
+  if (auto* const disk = lumenfold::Disk::present)
+    disk->write(file, {static_cast<const char*>(bytes), count}, offset);
+  return next(file, bytes, count, offset);
+}
+
+extern "C" int fsync(int file) {
+  static const auto next = reinterpret_cast<decltype(&fsync)>(dlsym(RTLD_NEXT, "fsync"));
+  if (auto* const disk = lumenfold::Disk::present) disk->waitFor(file);
+  return next(file);
+}
