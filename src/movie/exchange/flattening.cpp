@@ -282,7 +282,8 @@ class FlatFile {
     DataHandlerOpenForWrite(handler_);
     DataHandlerSetFileSize(handler_, *start_);
     // Whoever records into it goes on there.
-    if (const auto& open = earlier_.openEnded) writeHeader(open->offset, 0, open->type);
+    if (const auto& open = earlier_.openEnded)
+      writeHeader(open->offset, static_cast<std::int32_t>(open->size), open->type);
     DataHandlerCloseForWrite(handler_);
   }
 
@@ -320,8 +321,8 @@ class FlatFile {
                   [&] { return DataHandlerCloseForWrite(handler_); });
   }
 
-  /// An atom that reaches to the end of the file would swallow the new ones: it is closed. What is
-  /// no film can be extended, too.
+  /// An atom that reaches to the end of the file or further would swallow the new ones: it is
+  /// closed. What is no film can be extended, too.
   ErrorCode findStart() {
     ByteSource data;
     if (const ErrorCode error = sourceOfDataHandler(handler_, &data)) return error;
@@ -331,7 +332,8 @@ class FlatFile {
     const ErrorCode error = walkTopLevel(data, &earlier_);
     DataHandlerCloseForRead(handler_);
     if (error && error != noMovieFoundError) return error;
-    const auto& open = earlier_.openEnded;
+    auto& open = earlier_.openEnded;
+    if (isCutOff(earlier_, data.size)) open = earlier_.atoms.back();
     return open ? writeHeader(open->offset, data.size - open->offset, open->type) : noError;
   }
 

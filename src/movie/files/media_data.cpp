@@ -128,7 +128,8 @@ ErrorCode beginMediaData(FileReference file, std::int32_t* end) {
   TopLevel top;
   const ErrorCode error = walkTopLevel(source, &top);
   if (error) return error == noMovieFoundError ? noError : error;
-  if (top.openEnded || top.end != *end) return noError;
+  if (top.openEnded || (top.end != *end && !isCutOff(top, *end))) return noError;
+  *end = top.end;
   const auto header = storedAtomHeader(0, mediaDataAtom);
   if (const ErrorCode failure = writeAt(file, *end, header)) return failure;
   *end += static_cast<std::int32_t>(header.size());

@@ -57,6 +57,10 @@ ErrorCode findMovieAtom(const ByteSource& source, TopLevelAtom* out) {
   return noError;
 }
 
+bool isCutOff(const TopLevel& top, std::int32_t endOfFork) {
+  return top.end > endOfFork && top.atoms.back().type == mediaDataAtom;
+}
+
 std::vector<TopLevelAtom> roomsForMovies(const TopLevel& top) {
   std::vector<TopLevelAtom> rooms;
   const auto isFree = [](const AtomHeader& atom) {
