@@ -285,6 +285,20 @@ static void copyAccessList(const std::string& from, const std::string& to) {
     ::removexattr(to.c_str(), name);
 }
 
+static std::string folderOf(const std::string& path) {
+  const std::filesystem::path folder = std::filesystem::path(path).parent_path();
+  return folder.empty() ? "." : folder.string();
+}
+
+/// Or a power cut could bring the file back that was replaced. A folder that can't be opened for it
+/// is no reason not to save.
+static void flushFolder(const std::string& path) {
+  const int folder = ::open(path.c_str(), O_CLOEXEC | O_DIRECTORY | O_RDONLY);
+  if (folder < 0) return;
+  ::fsync(folder);
+  ::close(folder);
+}
+
 bool ReplaceFileA(std::string_view replaced, std::string_view replacement) {
   if (failsOnRequest()) return false;
   const std::string host = hostPath(replaced), newHost = hostPath(replacement);
@@ -293,19 +307,21 @@ bool ReplaceFileA(std::string_view replaced, std::string_view replacement) {
   if (own.st_gid != status.st_gid && ::chown(newHost.c_str(), own.st_uid, status.st_gid) != 0)
     return false;
   copyAccessList(host, newHost);
-  return ::chmod(newHost.c_str(), status.st_mode & 07777) == 0 &&
-         ::rename(newHost.c_str(), host.c_str()) == 0;
+  if (::chmod(newHost.c_str(), status.st_mode & 07777) != 0 ||
+      ::rename(newHost.c_str(), host.c_str()) != 0)
+    return false;
+  flushFolder(folderOf(host));
+  return true;
 }
 
 bool isReplaceable(std::string_view path) {
-  const std::filesystem::path host = hostPath(path);
+  const std::string host = hostPath(path);
   struct stat status;
   if (::stat(host.c_str(), &status) != 0) return false;
-  const std::string folder = host.has_parent_path() ? host.parent_path() : ".";
   const bool mayGiveGroup =
       status.st_gid == ::getegid() || ::geteuid() == 0 || ::group_member(status.st_gid);
   return status.st_nlink == 1 && status.st_uid == ::geteuid() && mayGiveGroup &&
-         ::faccessat(AT_FDCWD, folder.c_str(), W_OK, AT_EACCESS) == 0;
+         ::faccessat(AT_FDCWD, folderOf(host).c_str(), W_OK, AT_EACCESS) == 0;
 }
 
 std::string pathBehindLinks(std::string_view path) {
