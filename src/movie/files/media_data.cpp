@@ -7,6 +7,7 @@
 #include "movie/core/record_operations.h"
 #include "movie/files/open_files.h"
 #include "movie/files/top_level_atoms.h"
+#include "storage/files/fork_conventions.h"
 #include "storage/files/fork_lock.h"
 #include "storage/files/forks.h"
 
@@ -243,6 +244,17 @@ void forgetWaiting(FileReference file, std::int32_t from) {
   const std::lock_guard lock(openMovieFiles.mutex);
   MovieFileEntry* appender = appenderOf(file);
   if (appender && appender->waitingOffset >= from) appender->waiting.clear();
+}
+
+ErrorCode flushAddedSamples(const FileSpec& file) {
+  FileReference fork = 0;
+  {
+    const std::lock_guard lock(openMovieFiles.mutex);
+    for (const MovieFileEntry& entry : openMovieFiles.entries)
+      if (entry.data.writing.uses > 0 && isSameFile(entry.spec.path(), file.path()))
+        fork = entry.data.writing.file;
+  }
+  return fork ? flush(fork) : noError;
 }
 
 ErrorCode sourceOfFork(FileReference fork, ByteSource* out) {

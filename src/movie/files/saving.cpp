@@ -52,6 +52,11 @@ struct WrittenMovie {
     return atom ? writeMovieToHandle(movie, atom, locator) : memoryFullError;
   }
 
+  /// The samples that are being added to the data fork come to the disk before the movie does.
+  ErrorCode writeForResource(Movie movie, FileReference fork) {
+    return inTurn([&] { return write(movie, fork); }, [&] { return flushAddedSamples(file); });
+  }
+
   /// Whether it may take the place of a movie that the file has. That may be the same film, moved
   /// to another disk and changed there.
   ErrorCode testReplacing(MovieRecord& movie, std::int16_t id, const ByteSource& old) const {
@@ -231,7 +236,7 @@ class MovieResources {
 ErrorCode addAsResource(Movie movie, FileReference file, std::int16_t* id, ConstCountedText name,
                         std::optional<StoredMovie>* saved) {
   WrittenMovie written;
-  if (const ErrorCode error = written.write(movie, file)) return error;
+  if (const ErrorCode error = written.writeForResource(movie, file)) return error;
   const MovieResources resources(file);
   if (resources.error()) return resources.error();
   std::int16_t chosen = id ? *id : 0;
@@ -250,7 +255,7 @@ ErrorCode rewriteResource(Movie movie, FileReference file, std::int16_t id, Cons
                           std::optional<StoredMovie>* saved) {
   if (!FileRefIsWritable(file)) return permissionError;
   WrittenMovie written;
-  if (const ErrorCode error = written.write(movie, file)) return error;
+  if (const ErrorCode error = written.writeForResource(movie, file)) return error;
   const MovieResources resources(file);
   if (resources.error()) return resources.error();
   const Handle resource = resources.find(id);
