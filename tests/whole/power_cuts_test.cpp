@@ -170,45 +170,46 @@ TEST(PowerCuts, LeaveAFilmAsItWasSavedLast) {
   }
 }
 
+/// Its last atom reaches further than the file.
 TEST(PowerCuts, LeaveAFileThatFurtherSamplesAndFilmsGoInto) {
   const MovieClientScope client;
-  const TemporaryFolder folder;
-  const FileSpec spec = folder.spec("a.mov");
-  {
-    FileMovie made(spec);
-    addVideoTrack(made, {.blue = 1});
-    made.save();
-  }
-  const auto loseSamples = [&] {
-    std::string bytes = folder.read("a.mov");
-    bytes.replace(bytes.size() - 8, 4, stored::longs({1000}));
-    folder.write("a.mov", bytes += "some");
-    return bytes;
-  };
-  const auto expectTracks = [&] {
-    const OwnedMovie film = openMovie(spec);
-    for (const std::uint8_t track : {1, 2})
-      EXPECT_EQ(sampleAt(MovieGetTrackByIndex(film, track), 0), frameBytes({.blue = track}, 0));
-    EXPECT_LT(folder.read("a.mov").size(), 20'000);
-  };
-  loseSamples();
-  const OwnedMovie film = openMovie(spec), old = openMovie(spec);
-  addVideoTrack(film, {.blue = 2});
-  FileReference file = 0;
-  MovieFileOpen(&spec, &file, FilePermission::readWrite);
-  EXPECT_EQ(MovieFileUpdateResource(film, file, movieInDataFork, nullptr), 0);
-  MovieFileClose(file);
-  expectTracks();
-
-  const std::string before = loseSamples();
-  for (const Movie each : {Movie(old), Movie(film)}) {
-    const OwnedMovie flat(MovieFlattenToNew(each, flattenWithMovieAtom, &spec, 0, 0, 0));
-    EXPECT_EQ(TakeMovieError(), each == old ? changedMeanwhileError : noError);
-    if (!flat) {
-      EXPECT_EQ(folder.read("a.mov"), before);
+  for (const char* const lastAtom : {"mdat", "moov"}) {
+    SCOPED_TRACE(lastAtom);
+    const TemporaryFolder folder;
+    const FileSpec spec = folder.spec("a.mov");
+    const auto cut = [&] {
+      std::string bytes = folder.read("a.mov");
+      bytes.replace(bytes.size() - 8, 8, stored::longs({1000}) + lastAtom + "some");
+      folder.write("a.mov", bytes);
+      return bytes;
+    };
+    const auto expectTracks = [&] {
+      const OwnedMovie film = openMovie(spec);
+      for (const std::uint8_t track : {1, 2})
+        EXPECT_EQ(sampleAt(MovieGetTrackByIndex(film, track), 0), frameBytes({.blue = track}, 0));
+      EXPECT_LT(folder.read("a.mov").size(), 20'000);
+    };
+    {
+      FileMovie made(spec);
+      addVideoTrack(made, {.blue = 1});
+      made.save();
     }
+    cut();
+    const OwnedMovie film = openMovie(spec), old = openMovie(spec);
+    addVideoTrack(film, {.blue = 2});
+    FileReference file = 0;
+    MovieFileOpen(&spec, &file, FilePermission::readWrite);
+    EXPECT_EQ(MovieFileUpdateResource(film, file, movieInDataFork, nullptr), 0);
+    MovieFileClose(file);
+    expectTracks();
+
+    const std::string before = cut();
+    EXPECT_FALSE(OwnedMovie(MovieFlattenToNew(old, flattenWithMovieAtom, &spec, 0, 0, 0)));
+    EXPECT_EQ(TakeMovieError(), changedMeanwhileError);
+    EXPECT_EQ(folder.read("a.mov"), before);
+    EXPECT_TRUE(OwnedMovie(MovieFlattenToNew(film, flattenWithMovieAtom, &spec, 0, 0, 0)));
+    expectTracks();
   }
-  expectTracks();
 }
 
 TEST(OtherProgram, DISABLED_IsKilledWhileItRecords) {

@@ -333,7 +333,10 @@ class FlatFile {
     DataHandlerCloseForRead(handler_);
     if (error && error != noMovieFoundError) return error;
     auto& open = earlier_.openEnded;
-    if (isCutOff(earlier_, data.size)) open = earlier_.atoms.back();
+    if (isCutOff(earlier_, data.size)) {
+      open = earlier_.atoms.back();
+      earlier_.atoms.back().size = data.size - open->offset;
+    }
     return open ? writeHeader(open->offset, data.size - open->offset, open->type) : noError;
   }
 

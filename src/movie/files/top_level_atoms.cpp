@@ -58,7 +58,9 @@ ErrorCode findMovieAtom(const ByteSource& source, TopLevelAtom* out) {
 }
 
 bool isCutOff(const TopLevel& top, std::int32_t endOfFork) {
-  return top.end > endOfFork && top.atoms.back().type == mediaDataAtom;
+  if (top.end <= endOfFork) return false;
+  const FourCharacterCode type = top.atoms.back().type;
+  return type == mediaDataAtom || type == movieResourceType || type == freeAtom;
 }
 
 std::vector<TopLevelAtom> roomsForMovies(const TopLevel& top) {

@@ -24,8 +24,8 @@ ByteSource sourceOfAtom(const ByteSource& source, const TopLevelAtom& atom);
 /// The first one; noMovieFoundError when there is none.
 ErrorCode findMovieAtom(const ByteSource& source, TopLevelAtom* out);
 
-/// Whether the last atom for samples reaches further than the fork, as a power cut leaves it. One
-/// of another type may be no atom at all.
+/// Whether the last atom reaches further than the fork, as a power cut leaves it. What is no film
+/// at all may look so too, but for the type.
 bool isCutOff(const TopLevel& top, std::int32_t endOfFork);
 
 /// Where a movie can be written: each movie that is there, and the free atoms. Neighbouring ones
