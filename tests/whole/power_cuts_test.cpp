@@ -167,6 +167,13 @@ TEST(PowerCuts, LeaveAFilmAsItWasSavedLast) {
         }
       EXPECT_EQ(versionOf(disk.files(), place.name), version);
     }
+    if (place.id != movieInDataFork) continue;
+    const MemoryMovie other;  // exported into the file that is still recorded into
+    addVideoTrack(other);
+    MovieSetPreferredVolume(other, 99);
+    const FileSpec spec = folder.spec(place.name);
+    EXPECT_TRUE(OwnedMovie(MovieFlattenToNew(other, flattenWithMovieAtom, &spec, 0, 0, 0)));
+    EXPECT_EQ(versionOf(disk.files(), place.name), 99);
   }
 }
 

@@ -249,13 +249,13 @@ class FlatFile {
   /// The movie atom may be null.
   ErrorCode finish(Handle movieAtom) {
     std::int32_t end = 0;
+    const auto wait = [&] { return fork_ ? MovieFileFlush(fork_) : noError; };
     return inTurn([&] { return DataHandlerOpenForWrite(handler_); },
                   [&] { return DataHandlerGetFileSize(handler_, &end); },
                   [&] { return writeHeader(dataStart(), end - dataStart(), mediaDataAtom); },
                   [&] { return movieAtom ? place(bytesOf(movieAtom), end) : noError; },
-                  [&] { return DataHandlerCloseForWrite(handler_); },
-                  [&] { return fork_ ? MovieFileFlush(fork_) : noError; },
-                  [&] { return movieAtom ? retireEarlierMovies() : noError; },
+                  [&] { return DataHandlerCloseForWrite(handler_); }, wait,
+                  [&] { return movieAtom ? retireEarlierMovies() : noError; }, wait,
                   [&] { return lock_.reset(), fork_.close(); });
   }
 
