@@ -120,6 +120,15 @@ TEST(Ima, BeginsWhereAHeaderSays) {
   EXPECT_EQ(fromIma(packet)[0], -32768 + 32767 / 8);
 }
 
+TEST(Ima, OfSoundsThatAreJoinedIsEachOfThemAsAlone) {
+  for (const std::uint16_t channels : {1, 2}) {
+    const SoundBytes first = imaOf(soundNoise(640), channels),
+                     second = imaOf(sineTone(440, 22050, 640), channels);
+    EXPECT_EQ(fromIma(first + second, channels),
+              fromIma(first, channels) + fromIma(second, channels));
+  }
+}
+
 SoundBytes adpcmFormat(std::size_t channels, std::size_t blockBytes, std::size_t frames) {
   return littleEndian({2, channels, 22050, 0, 11100, 0, blockBytes, 4, 32, frames, 7}) +
          reinterpreted<std::uint8_t>(

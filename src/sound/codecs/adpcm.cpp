@@ -158,11 +158,12 @@ void decodeIma(Bytes packets, Layout layout, ImaState& state, std::uint8_t* out)
   const auto [channels, sampleBytes] = layout;
   const auto decode = sampleBytes == 1 ? decodePacket<1> : decodePacket<2>;
   const std::size_t blockBytes = imaPacketBytes * static_cast<std::size_t>(channels);
-  if (packets.size() < blockBytes) return;
-  for (int i = 0; i < channels; ++i) followHeader(state[i], &packets[i * imaPacketBytes]);
   for (; packets.size() >= blockBytes; packets = packets.subspan(blockBytes)) {
-    for (int i = 0; i < channels; ++i)
-      decode(&packets[i * imaPacketBytes], state[i], out + i * sampleBytes, channels * sampleBytes);
+    for (int i = 0; i < channels; ++i) {
+      const std::uint8_t* packet = &packets[i * imaPacketBytes];
+      followHeader(state[i], packet);
+      decode(packet, state[i], out + i * sampleBytes, channels * sampleBytes);
+    }
     out += imaPacketFrames * channels * sampleBytes;
   }
 }

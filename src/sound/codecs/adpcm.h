@@ -22,7 +22,7 @@ struct ImaChannel {
 using ImaState = std::array<ImaChannel, 2>;
 
 void encodeIma(Bytes words, int channels, ImaState&, std::uint8_t* out);
-/// Only the first header counts, and only when the state doesn't agree with it.
+/// A header counts only where the state doesn't agree with it: another sound begins there.
 void decodeIma(Bytes packets, Layout, ImaState&, std::uint8_t* out);
 
 // ---- MS ADPCM ----------------------------------------------------------------------------------
