@@ -152,6 +152,35 @@ TEST_F(SoundTrack, GoesOnAfterAGapOrInAnotherFormat) {
   EXPECT_EQ(std::ranges::count(heard, part.back()), 2);
 }
 
+TEST_F(SoundTrack, GoesOnWhereFilmsOfDifferentFilesMeet) {
+  const struct {
+    FourCharacterCode format;
+    int framesPerPacket, packetBytes, channels, channelsBehind;
+  } joints[] = {{imaSound, 64, 34, 2, 1}, {muLawSound, 1, 1, 2, 1}, {integer24Sound, 1, 3, 2, 1}};
+  for (const auto& joint : joints) {
+    const OwnedMovie joined(MovieNew(0));
+    const auto append = [&](const char* name, int channels) {
+      SoundDescription description = describeSound({.rate = rate});
+      description.format = joint.format;
+      description.channelCount = static_cast<std::int16_t>(channels);
+      const FileMovie film(folder.spec(name));
+      addTrack(film, soundMediaType, rate, 0, 0, [&](Media media) {
+        const int packets = rate / joint.framesPerPacket;
+        addSamples(media, description, noiseBytes(packets * joint.packetBytes * channels), 1,
+                   packets * joint.framesPerPacket);
+      });
+      MovieInsertSegment(film, joined, 0, MovieGetDuration(film), MovieGetDuration(joined));
+    };
+    append("first.mov", joint.channels);
+    append("second.mov", joint.channelsBehind);
+    MovieSetActive(joined, true);
+    const platform::SoundListener listener;
+    MovieStart(joined);
+    playFor(joined, 2500, 190);
+    EXPECT_NEAR(audible(listener.heard()).size(), 2 * rate, rate / 100) << joint.packetBytes;
+  }
+}
+
 TEST_F(SoundTrack, TakesTheByteOrderFromTheSoundsOwnDescription) {
   const Frames part = countedFrames(rate / 2);
   SoundDescription description = describeSound({.rate = rate});

@@ -176,7 +176,8 @@ std::int32_t TrackChannel::prepareFor(const AddressedSoundHeader& header, Handle
     FindSoundDecompressor(compressionByFormat, format.code,
                           static_cast<std::uint16_t>(format.channelCount),
                           static_cast<std::uint16_t>(format.sampleSize), &info);
-  return std::max<std::int32_t>(info.bytesPerFrame, info.bytesPerPacket * format.channelCount);
+  fitToChannels(info, format.channelCount);
+  return info.bytesPerFrame;
 }
 
 }  // namespace lumenfold
