@@ -156,7 +156,10 @@ TEST_F(SoundTrack, GoesOnWhereFilmsOfDifferentFilesMeet) {
   const struct {
     FourCharacterCode format;
     int framesPerPacket, packetBytes, channels, channelsBehind;
-  } joints[] = {{imaSound, 64, 34, 2, 1}, {muLawSound, 1, 1, 2, 1}, {integer24Sound, 1, 3, 2, 1}};
+    bool loops = false;  // and has no hole
+  } joints[] = {{imaSound, 64, 34, 2, 1},           {muLawSound, 1, 1, 2, 1},
+                {integer24Sound, 1, 3, 2, 1},       {bigEndianSound, 1, 2, 2, 1},
+                {bigEndianSound, 1, 2, 2, 2, true}, {littleEndianSound, 1, 2, 1, 1, true}};
   for (const auto& joint : joints) {
     const OwnedMovie joined(MovieNew(0));
     const auto append = [&](const char* name, int channels) {
@@ -174,10 +177,14 @@ TEST_F(SoundTrack, GoesOnWhereFilmsOfDifferentFilesMeet) {
     append("first.mov", joint.channels);
     append("second.mov", joint.channelsBehind);
     MovieSetActive(joined, true);
+    if (joint.loops) setLooping(joined);
     const platform::SoundListener listener;
     MovieStart(joined);
     playFor(joined, 2500, 190);
-    EXPECT_NEAR(audible(listener.heard()).size(), 2 * rate, rate / 100) << joint.packetBytes;
+    const Frames heard = audible(listener.heard());
+    EXPECT_GT(heard.size(), 2 * rate - rate / 100) << joint.packetBytes;
+    EXPECT_LE(std::ranges::count(heard, StereoFrame{}), joint.loops ? 6 : rate / 2)
+        << joint.packetBytes;
   }
 }
 

@@ -33,10 +33,18 @@ bool wrapsAtItsEnd(TimeBase base) {
   return (TimeBaseGetFlags(base) & (timeBaseLoops | timeBasePalindrome)) == timeBaseLoops;
 }
 
-/// Another format needs another chain, which the feeding thread can't build.
+/// Another format needs another chain, which the feeding thread can't build; nor can it give a
+/// decompressor the settings of another description. Both chunks are loaded.
+bool sharesChain(const SoundRun& run, const SoundRun& next) {
+  if (next.descriptionIndex == run.descriptionIndex) return true;
+  const SoundFormat &format = run.block().format, &other = next.block().format;
+  return isPlainSound(format.code) && other.code == format.code &&
+         other.sampleSize == format.sampleSize && other.channelCount == format.channelCount;
+}
+
 bool mayFollow(const SoundRun& run, const SoundRun& next) {
   return next.wrapped == run.wrapped && !next.played && next.start == run.end &&
-         next.chunk->isLoaded() && next.descriptionIndex == run.descriptionIndex;
+         next.chunk->isLoaded() && sharesChain(run, next);
 }
 
 }  // namespace
@@ -274,8 +282,8 @@ void PlayList::runEnded(SoundChannel*, ChannelCommand* command) {
 /// movie's next turn.
 bool PlayList::reachesNextPass(const SoundRun& run, const SoundRun& next) const {
   return nextPassAt_ && !run.wrapped && next.wrapped && run.end == setting_.loop->second &&
-         next.start == setting_.loop->first && next.chunk->isLoaded() &&
-         next.descriptionIndex == run.descriptionIndex && wrapsAtItsEnd(setting_.timeBase);
+         next.start == setting_.loop->first && next.chunk->isLoaded() && sharesChain(run, next) &&
+         wrapsAtItsEnd(setting_.timeBase);
 }
 
 // ---- Starting ----------------------------------------------------------------------------------
