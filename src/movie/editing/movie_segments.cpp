@@ -16,6 +16,7 @@
 #include "movie/editing/track_references.h"
 #include "movie/exchange/output_files.h"
 #include "movie/files/data_references.h"
+#include "movie/playback/alternates.h"
 
 namespace lumenfold {
 namespace {
@@ -188,7 +189,12 @@ class Insertion {
     }
     for (const Track track : source_.tracks)
       if (const ErrorCode error = carryReferences(**track)) return error;
-    if (keepIdentity_) destination_.header.nextTrackId = source_.header.nextTrackId;
+    if (keepIdentity_) {
+      destination_.header.nextTrackId = source_.header.nextTrackId;
+    } else if (destination_.choosesAlternates) {
+      // In the new groups only: in the others the client may have switched by hand.
+      for (const auto& group : newGroups_) selectAlternateIn(destination_, group.second);
+    }
     return keepInStep(before, destinationTime,
                       MovieConvertDuration(source_.self, destination_.self, duration));
   }

@@ -1,4 +1,4 @@
-// Groups of tracks with the same content, of which the one that suits best is enabled.
+#include "movie/playback/alternates.h"
 
 #include <lumenfold/movie_display.h>
 #include <lumenfold/movies.h>
@@ -173,4 +173,9 @@ constexpr Implementation operations[] = {
 const OperationList alternateOperations{operations};
 
 }  // namespace
+
+void selectAlternateIn(MovieRecord& movie, std::int16_t group) {
+  chooseInGroup(movie, group, false);
+}
+
 }  // namespace lumenfold

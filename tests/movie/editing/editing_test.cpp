@@ -639,6 +639,39 @@ TEST_F(Editing, AlternatesAndReferencesTravelTogether) {
   EXPECT_EQ(TrackGetDuration(track(1)), 720);  // it took nothing, and stays in step
 }
 
+constexpr std::int16_t english = 0, french = 1;
+
+/// The same sound in English and in French.
+void addDubbedSound(Movie movie, TimeScale rate = 8000) {
+  const Track first = addSoundTrack(movie, {.rate = rate}),
+              second = addSoundTrack(movie, {.rate = rate});
+  MediaSetLanguage(TrackGetMedia(second), french);
+  TrackSetAlternate(second, first);
+}
+
+std::vector<std::int16_t> languagesHeard(Movie movie) {
+  std::vector<std::int16_t> languages;
+  for (int index = 1; index <= MovieGetTrackCount(movie); ++index)
+    if (const Track track = MovieGetTrackByIndex(movie, index); TrackIsEnabled(track))
+      languages.push_back(MediaGetLanguage(TrackGetMedia(track)));
+  return languages;
+}
+
+TEST_F(Editing, ASceneThatIsCopiedSpeaksTheMoviesLanguage) {
+  const MemoryMovie scene;
+  addDubbedSound(scene);
+  for (const bool byItself : {true, false}) {
+    const MemoryMovie film;
+    addDubbedSound(film, 11025);
+    MovieSetLanguage(film, french);
+    MovieSetAutoAlternates(film, byItself);
+    TrackSetEnabled(MovieGetTrackByIndex(film, 1), true);  // by hand, against the language
+    TrackSetEnabled(MovieGetTrackByIndex(film, 2), false);
+    MovieInsertSegment(scene, film, 0, 300, 0);
+    EXPECT_EQ(languagesHeard(film), (std::vector{english, byItself ? french : english}));
+  }
+}
+
 TEST_F(Editing, WhatWouldLookDifferentGetsATrackOfItsOwn) {
   static const auto setMatte = [](Track track, std::uint8_t gray) {
     const ImageWorld matte(8, 8, 6);

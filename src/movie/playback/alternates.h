@@ -1,0 +1,11 @@
+// Groups of tracks with the same content, of which the one that suits best is enabled.
+#pragma once
+
+#include "movie/core/records.h"
+
+namespace lumenfold {
+
+/// As MovieSelectAlternates does in each group.
+void selectAlternateIn(MovieRecord&, std::int16_t group);
+
+}  // namespace lumenfold
