@@ -35,6 +35,7 @@ struct MovieEditSnapshotRecord {
   std::int32_t trackCount;
   TimeValue selectionTime, selectionDuration, currentTime;
   TimeScale timeScale;
+  std::int16_t language;
 };
 
 namespace {
@@ -165,7 +166,8 @@ MovieEditSnapshot snapshotMovie(MovieRecord& movie) {
                 movie.header.selectionTime,
                 movie.header.selectionDuration,
                 now,
-                movie.header.timeScale};
+                movie.header.timeScale,
+                movie.language};
   return snapshot;
 }
 
@@ -202,6 +204,8 @@ ErrorCode restoreMovie(Movie handle, MovieEditSnapshot snapshot) {
   MovieUpdateDuration(handle);
   MovieRebuildTrackList(handle);
   MovieCountAlternateGroups(handle);
+  // Else what was enabled then is kept, as it may have been switched by hand.
+  if (movie.language != state.language) MovieSetLanguage(handle, movie.language);
   movie.tracksChanged = true;
   movie.header.selectionTime = inScaleOf(movie, state.selectionTime, state.timeScale);
   movie.header.selectionDuration = inScaleOf(movie, state.selectionDuration, state.timeScale);

@@ -672,6 +672,22 @@ TEST_F(Editing, ASceneThatIsCopiedSpeaksTheMoviesLanguage) {
   }
 }
 
+TEST_F(Editing, UndoKeepsTheLanguageThatWasSetSinceAndWhatWasSwitchedByHand) {
+  addDubbedSound(movie);
+  const auto editAndUndo = [&](auto meanwhile) {
+    const MovieEditSnapshot snapshot = MovieSnapshotEdits(movie);
+    MovieDeleteSegment(movie, 0, 60);
+    meanwhile();
+    EXPECT_EQ(MovieRestoreEditSnapshot(movie, snapshot), noError);
+    MovieDisposeEditSnapshot(snapshot);
+  };
+  editAndUndo([&] { MovieSetLanguage(movie, french); });
+  EXPECT_EQ(languagesHeard(movie), std::vector{french});
+  TrackSetEnabled(MovieGetTrackByIndex(movie, 1), true);
+  editAndUndo([] {});
+  EXPECT_EQ(languagesHeard(movie), (std::vector{english, french}));
+}
+
 TEST_F(Editing, WhatWouldLookDifferentGetsATrackOfItsOwn) {
   static const auto setMatte = [](Track track, std::uint8_t gray) {
     const ImageWorld matte(8, 8, 6);
