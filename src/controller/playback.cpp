@@ -235,6 +235,9 @@ void readMovieFacts(Controller& c) {
   c.timeless = anyTrackHas(c.movie, timelessCharacteristic);
   const Span segment = c.movie ? segmentOf(c.movie) : noSegment;
   if (segment != c.playback.lentSegment) c.playback.ownSegment = segment;
+  const Span selection = selectionOf(c);
+  if (selection.end() > c.duration)  // its end has been deleted, or all of it
+    MovieSetSelection(c.movie, std::min(selection.start, c.duration), selection.duration);
 }
 
 TimeValue currentTime(const Controller& c) {

@@ -132,6 +132,19 @@ TEST_F(Player, PlaysOnlyTheSelection) {
   EXPECT_EQ(start, -1) << "the movie plays whole again";
 }
 
+TEST_F(Player, PlaysWhatIsLeftWhenTheSelectionIsDeleted) {
+  open();
+  act(action::setPlaySelection, true);
+  select(840, 360);
+  for (const TimeValue end : {900, 840}) {
+    MovieDeleteSegment(movie, end, MovieGetDuration(movie) - end);
+    MovieControllerMovieChanged(controller, movie);
+    EXPECT_EQ(selection(), Selection(840, end - 840));
+  }
+  act(action::play, fixedOne), idleFor(500);
+  EXPECT_NEAR(time(), 300, 12);
+}
+
 TEST_F(Player, PlayingEveryFrameSkipsNoneWhenTheClockJumps) {
   open();
   act(action::setPlayEveryFrame, true);
