@@ -426,7 +426,10 @@ void serviceMovie(Controller& c) {
 }
 
 void goToTime(Controller& c, const ScaledTime& time) {
-  const TimeValue value = inMovieScale(c, time);
+  TimeValue value = inMovieScale(c, time);
+  // The movie would stand still on its way from elsewhere to what it plays.
+  if (const auto selection = selectionToPlay(c); selection && c.playback.rate != 0)
+    value = std::clamp(value, selection->start, selection->end());
   if (!c.movie) {
     c.ownTime = std::clamp(value, 0, c.duration);
   } else {

@@ -122,6 +122,16 @@ TEST_F(Player, PlaysOnlyTheSelection) {
   goTo(1000);
   EXPECT_EQ(time(), 1000);
 
+  act(action::play, atPreferredRate), idleFor(200);
+  goTo(0), idleFor(200);
+  EXPECT_NEAR(time(), 420, 12) << "a jump to before the selection plays it from its beginning";
+  act(action::setPlaySelection, false);
+  goTo(0), idleFor(200);
+  EXPECT_NEAR(time(), 120, 12);
+  act(action::play, 0);
+  act(action::setPlaySelection, true);
+  goTo(1000);
+
   act(action::play, atPreferredRate);
   MovieSetTimeScale(movie, 1200);
   MovieControllerMovieChanged(controller, movie);
