@@ -58,7 +58,8 @@ enum Number : std::int16_t {
   key = 6,         // ToolboxEvent*
   play = 8,        // a rate, or atPreferredRate; 0 stops
   goToTime = 12,   // ScaledTime*; beyond the movie's ends it is as for MovieSetTimeValue. While the
-                   // selection plays, it stays within that: to leave it, set setPlaySelection to 0.
+                   // selection plays, it stays within that: to leave, first set setPlaySelection
+                   // to 0.
   setVolume = 14,  // int16
   getVolume = 15,
   step = 18,        // int16: so many frames; 0 is 1
