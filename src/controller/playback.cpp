@@ -235,9 +235,10 @@ void readMovieFacts(Controller& c) {
   c.timeless = anyTrackHas(c.movie, timelessCharacteristic);
   const Span segment = c.movie ? segmentOf(c.movie) : noSegment;
   if (segment != c.playback.lentSegment) c.playback.ownSegment = segment;
-  const Span selection = selectionOf(c);
-  if (selection.end() > c.duration)  // its end has been deleted, or all of it
-    MovieSetSelection(c.movie, std::min(selection.start, c.duration), selection.duration);
+  if (const Span selection = selectionOf(c); selection.end() > c.duration) {
+    const TimeValue start = std::clamp(selection.start, 0, c.duration);
+    MovieSetSelection(c.movie, start, c.duration - start);
+  }
 }
 
 TimeValue currentTime(const Controller& c) {
