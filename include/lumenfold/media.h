@@ -110,9 +110,10 @@ inline constexpr Operation<2, 114, ErrorCode(Media)> MediaOpenDataHandlers;
 inline constexpr Operation<2, 115, ErrorCode(Media)> MediaCloseDataHandlers;
 /// Beside sampleNotSync: a sample that the media has already is not added again.
 inline constexpr std::uint16_t sampleMayBeShared = 0x4000;
-/// A size of 0 stands for a missed frame, which leaves the one before it, or for a pause. Sound is
-/// counted in frames of duration 1, not in packets, also when it is compressed: 1,000 packets of
-/// 'ima4' are a count of 64,000.
+/// A size of 0 stands for a missed frame, which leaves the one before it, or for a pause. With
+/// sampleNotSync, that one also shows after a jump or a cut to the missed frame. Sound is counted
+/// in frames of duration 1, not in packets, also when it is compressed: 1,000 packets of 'ima4' are
+/// a count of 64,000.
 inline constexpr Operation<2, 124,
                            ErrorCode(Media, Handle data, std::int32_t offsetInData,
                                      std::int32_t size, TimeValue durationPerSample,
