@@ -62,6 +62,7 @@ inline constexpr Operation<0x04, 26, void(TransformMatrix*, FixedPointXY*)> SetM
 inline constexpr Operation<0x04, 29,
                            void(TransformMatrix*, const Rectangle* source, const Rectangle* to)>
     MatrixRectToRect;
+/// Not one more step: the matrix becomes this alone.
 inline constexpr Operation<0x04, 30,
                            void(TransformMatrix*, const Rectangle* source, const Rectangle* to)>
     SetMatrixRectToRect;

@@ -109,6 +109,8 @@ struct ChannelCommand {
 /// one behind the other without a gap. The queue runs as they are mixed, up to 0.3 seconds earlier,
 /// and so do its callbacks; what those play on other channels is heard in time with it. A sampled
 /// note rings on through a rest until its sound ends, unless quietCommand comes before the rest.
+/// From the third on, sounds of 8 bits that play together are softened, and not all alike; those of
+/// 16 bits add up.
 ///
 /// Channels that leave a countdown together start together if their sounds are queued by then:
 /// pause the queue of the last one until its sound is.
