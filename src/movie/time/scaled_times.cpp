@@ -118,6 +118,15 @@ void detachFromBase(ScaledTime* time) {
 void setZero(TimeLock& lock, const SharedTimeBase& base, const ScaledTime* wanted) {
   if (!wanted || (base->flags & timeBaseFixed)) return;
   ScaledTime shift = *wanted;
+  // A coarser scale would cut the present off. The moment is cut down, as `toOwnTime` never cuts:
+  // whoever adds a time to it, and sets the master to the sum, brings this one to that time.
+  const auto from =
+      static_cast<std::uint32_t>(shift.scale ? shift.scale : scaleOfBase(lock, shift));
+  if (from < static_cast<std::uint32_t>(base->scale)) {
+    const Integer128 product = Integer128{shift.value} * base->scale;
+    shift.value = within64Bits(product / from - (product % from < 0));
+    shift.scale = base->scale;
+  }
   subtract(lock, shift, {0, 0, base.get()});
   if (shift.value == 0) return;
   toScale(lock, shift, base->scale);
@@ -141,13 +150,18 @@ std::int64_t timesRate(std::int64_t value, FixedPoint rate) {
 }
 
 std::int64_t toOwnTime(TimeLock& lock, const SharedTimeBase& base, ScaledTime time) {
-  toBase(lock, time, base.get());
-  const auto from = static_cast<std::uint32_t>(time.scale);
+  if (!time.base) time.base = base.get();
+  const auto from = static_cast<std::uint32_t>(time.scale ? time.scale : scaleOfBase(lock, time));
   const auto to = static_cast<std::uint32_t>(base->scale);
-  if (from == 0 || from >= to) return rescale(time.value, time.scale, base->scale);
-  // The way back cuts towards 0, so any remainder leads away from it.
-  const Integer128 product = Integer128{time.value} * to, rest = product % from;
-  return within64Bits(product / from + (rest > 0) - (rest < 0));
+  // The way back cuts towards 0, so any remainder leads away from it. Not before the 0 of another
+  // time base: all that runs there already would show the picture before.
+  if (from < to && (time.value > 0 || time.base == base.get())) {
+    const Integer128 product = Integer128{time.value} * to, rest = product % from;
+    time.value = within64Bits(product / from + (rest > 0) - (rest < 0));
+    time.scale = base->scale;
+  }
+  toBase(lock, time, base.get());
+  return rescale(time.value, time.scale, base->scale);
 }
 
 }  // namespace lumenfold

@@ -206,5 +206,23 @@ TEST_F(TimeBases, ZeroFallsOnAMomentOfTheMaster) {
   EXPECT_EQ(milliseconds(slave), 50);
 }
 
+TEST_F(TimeBases, ReachesExactlyTheTimeToWhichItsMasterBringsIt) {
+  const TimeBase slave = TimeBaseNew();
+  TimeBaseSetMaster(slave, base, nullptr);
+  TimeBaseSetRate(slave, fixedOne);
+  for (const TimeScale scale : {600, 997, 90000}) {
+    TimeBaseSetTimeValue(base, 1'234'567, 1'000'000);
+    const ScaledTime zero{scale / 7, scale, base};
+    TimeBaseSetZero(slave, &zero);
+    for (int time = 0; time < 20; ++time) {
+      TimeBaseSetTimeValue(base, scale / 7 + time, scale);
+      EXPECT_EQ(TimeBaseGetTime(slave, scale, nullptr), time) << scale;
+      const ScaledTime moment{time, scale, slave};
+      TimeBaseSetTime(base, &moment);
+      EXPECT_EQ(TimeBaseGetTime(slave, scale, nullptr), time) << scale;
+    }
+  }
+}
+
 }  // namespace
 }  // namespace lumenfold
