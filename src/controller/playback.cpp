@@ -235,7 +235,7 @@ void readMovieFacts(Controller& c) {
   c.timeless = anyTrackHas(c.movie, timelessCharacteristic);
   const Span segment = c.movie ? segmentOf(c.movie) : noSegment;
   if (segment != c.playback.lentSegment) c.playback.ownSegment = segment;
-  if (const Span selection = selectionOf(c); selection.end() > c.duration) {
+  if (const Span selection = selectionOf(c); c.duration > 0 && selection.end() > c.duration) {
     const TimeValue start = std::clamp(selection.start, 0, c.duration);
     MovieSetSelection(c.movie, start, c.duration - start);
   }

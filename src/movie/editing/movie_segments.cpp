@@ -191,7 +191,7 @@ class Insertion {
       if (const ErrorCode error = carryReferences(**track)) return error;
     if (keepIdentity_) {
       destination_.header.nextTrackId = source_.header.nextTrackId;
-    } else if (destination_.choosesAlternates) {
+    } else if (destination_.choosesAlternates && destination_.language != source_.language) {
       // In the new groups only: in the others the client may have switched by hand.
       for (const auto& group : newGroups_) selectAlternateIn(destination_, group.second);
     }
