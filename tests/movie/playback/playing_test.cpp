@@ -201,6 +201,19 @@ TEST_F(Playing, ACallbackMayDisposeOfTheMovieWhoseTurnItIs) {
   EXPECT_EQ(MovieTableIndexOf(movie), 0u);
 }
 
+TEST_F(Playing, ASongOutlivesTheWindowThatWasCurrentWhenItWasOpened) {
+  DrawingPort* window = nullptr;
+  const Rectangle bounds{0, 0, 4, 4};
+  NewOffscreenWorld(&window, 32, &bounds, nullptr, nullptr, 0);
+  MovieSetPortAndDevice(movie, window, nullptr);
+  const Track song = addTrack(movie);
+  TaskMovies(movie, 0);
+  DisposeOffscreenWorld(window);
+  const auto turns = painterOf(song).asked(MediaHandlerIdle.selector);
+  TaskMovies(movie, 0);
+  EXPECT_GT(painterOf(song).asked(MediaHandlerIdle.selector), turns);
+}
+
 TEST_F(Playing, ThePreviewPlaysItsSpanAndTracksAndLeavesAPlayingMovieAsItWas) {
   const Track inMovie = addTrack(movie), inPreview = addTrack(movie);
   TrackSetUsage(inMovie, trackInMovie);
