@@ -64,7 +64,11 @@ void drawOnDevices(DrawingPort& port, const Rectangle& shape, Draw draw) {
   if (onScreen && first && (*first)->next) {
     drawOnScreens(port, shape, draw);
   } else {
-    if (onScreen && first) setThreadCurrentDevice(first);
+    if (onScreen && first && first != currentDevice()) {
+      // After a world of another depth, the port's pixel values are that one's.
+      setThreadCurrentDevice(first);
+      refreshPortColors(port);
+    }
     draw();
   }
   globals().highlightModeFlags |= highlightUsedUp;

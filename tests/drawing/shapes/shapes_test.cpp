@@ -353,6 +353,32 @@ TEST(ScreenShapes, AreDrawnOnceForEachScreenThatTheyTouch) {
   SetCurrentPort(before);
 }
 
+TEST(ScreenShapes, HaveThePortsColorsWhileTheDeviceIsThatOfAWorld) {
+  DrawingPort *before, *world = nullptr;
+  GetCurrentPort(&before);
+  DrawingPort port{};
+  InitializeColorDrawingPort(&port);
+  const Rectangle rect{0, 0, 8, 8};
+  ASSERT_EQ(NewOffscreenWorld(&world, 8, &rect, nullptr, nullptr, 0), noError);
+  SetCurrentPortAndDevice(world, nullptr);
+  SetCurrentPort(&port);
+  const RGBTriple ink{0x1010, 0x4040, 0x9090}, paper{0xF0F0, 0xE0E0, 0xD0D0};
+  SetForegroundRGB(&ink);
+  SetBackgroundRGB(&paper);
+  RGBTriple painted, erased;
+  PaintRectangle(&rect);
+  GetPixelColor(2, 2, &painted);
+  EraseRectangle(&rect);
+  GetPixelColor(2, 2, &erased);
+  EXPECT_EQ(painted, ink);
+  EXPECT_EQ(erased, paper);
+  EXPECT_EQ(GetCurrentDevice(), GetOffscreenDevice(world));
+
+  ReleaseColorDrawingPort(&port);
+  SetCurrentPortAndDevice(before, nullptr);
+  DisposeOffscreenWorld(world);
+}
+
 // ---- Areas -------------------------------------------------------------------------------------
 
 namespace {
