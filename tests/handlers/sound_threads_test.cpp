@@ -512,15 +512,24 @@ TEST_F(SoundTrack, IsHeardAtTheMoviesTimeAfterAJump) {
   }
 }
 
-TEST_F(SoundTrack, EndsWithItsTimeBase) {
+TEST_F(SoundTrack, EndsWithItsTimeBaseOrItsMaster) {
   addSound();
-  const ScaledTime stop = {300, 600, MovieGetTimeBase(movie)};
-  const platform::SoundListener listener;
-  MovieStart(movie);
-  playFor(movie, 200);
-  TimeBaseSetStopTime(stop.base, &stop);
-  playFor(movie, 2000);
-  EXPECT_NEAR(audible(listener.heard()).size(), rate / 2, rate / 10);
+  const TimeBase master = TimeBaseNew();
+  TimeBaseSetRate(master, fixedOne);
+  for (const TimeBase base : {master, MovieGetTimeBase(movie)}) {
+    base == master ? MovieSetMasterTimeBase(movie, master, nullptr)
+                   : void(MovieSetMasterClock(movie, 0, nullptr));
+    const ScaledTime stop = {300, 600, base};
+    const platform::SoundListener listener;
+    MovieSetTimeValue(movie, 0);
+    TimeBaseSetTimeValue(master, 0, 600);
+    MovieStart(movie);
+    playFor(movie, 200);
+    TimeBaseSetStopTime(base, &stop);
+    playFor(movie, 2000);
+    EXPECT_NEAR(audible(listener.heard()).size(), rate / 2, rate / 10);
+    MovieStop(movie);
+  }
 }
 
 TEST_F(SoundTrack, ComesBackFromASnapshotAtTheMoviesVolume) {

@@ -207,8 +207,16 @@ std::int32_t SoundHandler::getOutput(ComponentReference* output) {
 
 // ---- Playing -----------------------------------------------------------------------------------
 
-/// At its time base's stop, which may lie before the end of the track.
+/// At its time base's stop, which may lie before the end of the track, or while a master that has
+/// passed an end of its own holds the time.
 bool SoundHandler::hasStopped(PlayPosition now) const {
+  for (TimeBase base = TimeBaseGetMaster(timeBase_); base; base = TimeBaseGetMaster(base)) {
+    ScaledTime unheld, stop;
+    const std::int32_t place = TimeBaseRefreshTime(base, &unheld);
+    TimeBaseGetStopTime(base, 0, &stop);
+    if (place == timeHeldAtStart || (place == timeHeldAtStop && unheld.value > stop.value))
+      return true;
+  }
   const auto end = forward_ ? TimeBaseGetStopTime(timeBase_, movieScale_, nullptr)
                             : TimeBaseGetStartTime(timeBase_, movieScale_, nullptr);
   return now >= positionOf(end) && !loops();
