@@ -264,7 +264,7 @@ TEST_F(Shown, WhileScrubbingAKeyFrameComesFirstAndTheWantedOneNext) {
 
 TEST_F(Shown, AMissedFrameLeavesTheOneBefore) {
   const Film film(runLength);
-  addTrack(movie, videoMediaType, 600, width, height, [&](Media media) {
+  const Track track = addTrack(movie, videoMediaType, 600, width, height, [&](Media media) {
     for (int i = 0; i < 12; ++i) {
       const bool missed = i == 3 || i == 4;
       MediaAddSample(media, TestHandle(film.frames[i]), 0, missed ? 0 : film.frames[i].size(),
@@ -281,6 +281,15 @@ TEST_F(Shown, AMissedFrameLeavesTheOneBefore) {
   MovieStart(movie);
   const std::vector<int> seen = watch(film, 490);
   EXPECT_EQ(seen, counting(0, 2));
+
+  MovieStop(movie);
+  moveToScreen();
+  TrackDeleteSegment(track, 5 * frameDuration, 3 * frameDuration);
+  TrackDeleteSegment(track, 0, 4 * frameDuration);
+  TrackInsertMedia(track, 0, 8 * frameDuration, frameDuration, fixedOne);
+  goTo(0);
+  MovieStart(movie);
+  EXPECT_EQ(watch(film, 390), (std::vector{8, 2, 8, 9})) << "from elsewhere into the missed one";
 }
 
 /// Its codec refuses one frame. Another was missed, and counts as a key frame.

@@ -99,6 +99,9 @@ std::int32_t VideoHandler::queueNextFrame(bool forward) {
     SampleTableSampleToTime(delegate, sample, &timing);
   const FrameTimes times = timesOf(timing, edit, time);
   const TimeValue next = forward ? times.end : times.start;
+  // Where playing comes in from elsewhere, the frame before a missed one isn't there yet.
+  if (forward && time == std::max(edit.span.start, playRange_.start))
+    timing.sample = std::max(notMissed(timing.sample), 1);
   if (isMissed(timing.sample)) {
     cursor_->time = next;
     return noError;
