@@ -532,6 +532,20 @@ TEST_F(SoundTrack, EndsWithItsTimeBaseOrItsMaster) {
   }
 }
 
+TEST_F(SoundTrack, WaitsWithAMovieThatBeginsLaterOnACommonClock) {
+  addSound();
+  const TimeBase clock = TimeBaseNew();
+  TimeBaseSetRate(clock, fixedOne);
+  MovieSetMasterTimeBase(movie, clock, nullptr);
+  MovieStart(movie);
+  const ScaledTime beginning = {300, 600, clock};
+  TimeBaseSetZero(MovieGetTimeBase(movie), &beginning);
+  const platform::SoundListener listener;
+  playFor(movie, 800);
+  EXPECT_NEAR(audible(listener.heard()).back().left,
+              TimeBaseGetTime(MovieGetTimeBase(movie), rate, nullptr), rate / 200);
+}
+
 TEST_F(SoundTrack, ComesBackFromASnapshotAtTheMoviesVolume) {
   addSound();
   const MovieEditSnapshot snapshot = MovieSnapshotEdits(movie);

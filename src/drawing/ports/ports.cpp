@@ -33,9 +33,7 @@ void unlistPort(DrawingPort* port) {
 
 /// What a port that goes away has recorded stays the client's, as a whole picture.
 void finishPicture(DrawingPort* port) {
-  const auto& ports = drawingState().ports;
-  const bool isListed = std::find(ports.begin(), ports.end(), port) != ports.end();
-  if (!isListed || !port->pictureRecording) return;
+  if (!portIsThere(port) || !port->pictureRecording) return;
   const CurrentPortScope scope;
   setThreadCurrentPort(port);
   EndPictureRecording();

@@ -3,6 +3,8 @@
 
 #include <lumenfold/ports.h>
 
+#include <algorithm>
+
 #include "drawing/ports/drawing_state.h"
 #include "frame/threads/current_port_scope.h"
 #include "frame/threads/threads.h"
@@ -12,6 +14,11 @@ namespace lumenfold {
 /// Neither null nor the mark of a thread that has set none.
 inline bool isPort(const DrawingPort* port) {
   return port && port != unsetForThread<DrawingPort>();
+}
+
+/// Of a port that somebody has kept: whether it has not gone away meanwhile.
+inline bool portIsThere(const DrawingPort* port) {
+  return std::ranges::count(drawingState().ports, port) != 0;
 }
 
 /// The port that is meant: all ones, which a thread without a port of its own reads, stand for the

@@ -207,10 +207,11 @@ std::int32_t SoundHandler::getOutput(ComponentReference* output) {
 
 // ---- Playing -----------------------------------------------------------------------------------
 
-/// At its time base's stop, which may lie before the end of the track, or while a master that has
-/// passed an end of its own holds the time.
+/// At its time base's stop, which may lie before the end of the track, or while one that has passed
+/// an end holds the time: a master, or its own where the mixer can't place the beginning by itself.
 bool SoundHandler::hasStopped(PlayPosition now) const {
-  for (TimeBase base = TimeBaseGetMaster(timeBase_); base; base = TimeBaseGetMaster(base)) {
+  const TimeBase first = drivenTimeBase() ? TimeBaseGetMaster(timeBase_) : timeBase_;
+  for (TimeBase base = first; base; base = TimeBaseGetMaster(base)) {
     ScaledTime unheld, stop;
     const std::int32_t place = TimeBaseRefreshTime(base, &unheld);
     TimeBaseGetStopTime(base, 0, &stop);

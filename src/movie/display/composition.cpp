@@ -199,7 +199,7 @@ ErrorCode updateDisplay(MovieRecord& movie) {
     if (movie.choosesAlternates && movie.alternateGroupCount) MovieSelectAlternates(movie.self);
     updateCompositionBuffer(movie);
   }
-  if (!movie.port) return noError;
+  if (!portIsThere(movie.port)) return noError;
   CycleScreenAccess(movie.port);  // more of its window may show since it was last drawn on
   return MovieRedrawRegion(movie.self, movie.port->visibleRegion);
 }

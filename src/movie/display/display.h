@@ -45,7 +45,8 @@ void assignDrawingPorts(MovieRecord& movie);
 ErrorCode assignDrawingPort(TrackRecord& track);
 void sendGeometry(TrackRecord& track, bool matrix, bool region);
 
-/// Makes a port current, drawing black on white, for a scope. No port: nothing changes.
+/// Makes a port current, drawing black on white, for a scope. No port, or one that has gone:
+/// nothing changes.
 class PlainDrawingScope {
  public:
   explicit PlainDrawingScope(DrawingDestination to);

@@ -227,7 +227,9 @@ const OperationList portOperations{operations};
 }  // namespace
 
 PlainDrawingScope::PlainDrawingScope(DrawingDestination to) {
-  if (!to.port) return;
+  // Whoever opens a song gives no thought to the window that is current then, and closes it while
+  // the song plays.
+  if (!portIsThere(to.port)) return;
   SetCurrentPortAndDevice(to.port, to.device);
   colors_.emplace(*to.port);
 }

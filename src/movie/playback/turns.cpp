@@ -129,13 +129,6 @@ class Turn {
     return paintedOver ? idleSynchronous | idleMustDraw : idleSynchronous;
   }
 
-  /// Without one, the port isn't touched: whoever opens a song gives no thought to the window that
-  /// is current then, and closes it while the song plays.
-  bool hasPicture() const {
-    return std::ranges::any_of(movie_.display.drawingList,
-                               [](Track track) { return (*track)->hasSize(); });
-  }
-
   void letDraw(TrackRecord& track) {
     TrackDisplay& display = track.display;
     if (display.clipError) sendGeometry(track, false, true);
@@ -143,7 +136,7 @@ class Turn {
     const DrawingDestination to = track.hasSize() && display.current.port
                                       ? display.current
                                       : DrawingDestination{movie_.port, movie_.device};
-    const PlainDrawingScope drawing(hasPicture() ? to : DrawingDestination{});
+    const PlainDrawingScope drawing(to);
     const std::uint32_t flags = flagsFor(track);
     const bool drew = moment_.idle(track, flags) & idleDrew;
     const bool shouldHave =
