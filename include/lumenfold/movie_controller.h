@@ -221,7 +221,7 @@ inline constexpr ComponentRequest<30, bool()> MovieControllerIsEditingEnabled;
 /// modifiers of the last event or menu request. With control and alt, MovieControllerClear removes
 /// all but the selection, and MovieControllerPaste adds its tracks beside those that are there;
 /// with shift too, they are made as long as the selection. Cutting, clearing and pasting take the
-/// movie's empty tracks out, too: what is added to one of them then isn't in the movie.
+/// movie's empty tracks out, also one that was made for later: make that afterwards.
 inline constexpr ComponentRequest<31, Movie()> MovieControllerCopy;
 inline constexpr ComponentRequest<32, Movie()> MovieControllerCut;
 inline constexpr ComponentRequest<34, std::int32_t()> MovieControllerClear;

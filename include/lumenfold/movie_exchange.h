@@ -35,8 +35,8 @@ struct FlattenDestination {
 /// Copies the samples that the movie shows, and answers a movie of the caller's that uses the
 /// copies, or null. It isn't active yet. Of the creation flags only createDeletingFirst counts;
 /// without it an existing file is extended. With it, the error is parameterError where the movie
-/// uses samples of that file, and fileInUseError while that is open in an active movie. The earlier
-/// file is gone also when the export is stopped: to keep it, export beside it and rename.
+/// uses samples of that file, and fileInUseError while that is open, as in an active movie. The
+/// earlier file is gone also when the export is stopped: to keep it, export beside it and rename.
 inline constexpr Operation<2, 412,
                            Movie(Movie, std::uint32_t flags, const void* destination,
                                  FourCharacterCode creator, std::int16_t script,

@@ -143,7 +143,8 @@ inline constexpr Operation<0x1e, 136, void(DrawingPort*)> InitializeColorDrawing
 inline constexpr Operation<0x1e, 137, void(DrawingPort*)> ResetColorDrawingPort;
 inline constexpr Operation<0x1e, 138, void(DrawingPort*)> ReleaseColorDrawingPort;
 
-/// Of the calling thread. Null chooses the default port.
+/// Of the calling thread. Null chooses the default port. The device stays, and colors are matched
+/// to its pixels: after an offscreen world, SetCurrentPortAndDevice chooses both.
 inline constexpr Operation<0x1e, 5, void(DrawingPort*)> SetCurrentPort;
 /// All ones as long as the thread has set none. Drawing then works on the default port.
 inline constexpr Operation<0x1e, 6, DrawingPort*(DrawingPort** out)> GetCurrentPort;
