@@ -307,10 +307,11 @@ bool ReplaceFileA(std::string_view replaced, std::string_view replacement) {
   if (own.st_gid != status.st_gid && ::chown(newHost.c_str(), own.st_uid, status.st_gid) != 0)
     return false;
   copyAccessList(host, newHost);
+  const std::string folder = folderOf(host);  // nothing may fail any more once the file is replaced
   if (::chmod(newHost.c_str(), status.st_mode & 07777) != 0 ||
       ::rename(newHost.c_str(), host.c_str()) != 0)
     return false;
-  flushFolder(folderOf(host));
+  flushFolder(folder);
   return true;
 }
 
