@@ -137,6 +137,32 @@ TEST(FailingDisk, KeepsNoFilmFromBeingSavedAfterwards) {
   }
 }
 
+TEST(FailingDisk, KeepsNoFilmThatHasGrownFromBeingSavedIntoTheFileThatIsStillOpen) {
+  const MovieClientScope client;
+  for (const Place& place : places) {
+    const TemporaryFolder folder;
+    const FileSpec spec = folder.spec("a.mov");
+    FileMovie movie(spec, place.creationFlags);
+    addVideoTrack(movie, newVideo);
+    movie.save(place.id);
+    FileReference file = 0;
+    ASSERT_EQ(MovieFileOpen(&spec, &file, FilePermission::readWrite), noError);
+    std::vector<std::uint8_t> note;
+    for (int call = 1, failed = true; failed; ++call) {
+      SCOPED_TRACE(testing::Message() << place.name << ", call " << call);
+      note.resize(note.size() + 100);
+      UserDataSetItem(MovieGetUserData(movie), note.data(), static_cast<std::int32_t>(note.size()),
+                      "note"_4cc, 1);
+      platform::failFileCall(call, ENOSPC);
+      MovieFileUpdateResource(movie, file, place.id, nullptr);
+      failed = platform::stopFailingFileCalls();
+      EXPECT_EQ(MovieFileUpdateResource(movie, file, place.id, nullptr), noError);
+    }
+    EXPECT_EQ(MovieFileClose(file), noError);
+    EXPECT_TRUE(holds(spec, newVideo));
+  }
+}
+
 /// They wait in front of the place where the copy begins.
 TEST(FailingDisk, SpoilsNoSamplesOfARecordingWhenAFilmIsFlattenedIntoItsFile) {
   const MovieClientScope client;
