@@ -47,7 +47,8 @@ inline constexpr Operation<2, 695, bool(Track)> TrackGetStoredEnabled;
 inline constexpr Operation<2, 71, std::uint32_t(Track)> TrackGetUsage;
 inline constexpr Operation<2, 72, void(Track, std::uint32_t)> TrackSetUsage;
 
-/// The picture is scaled to them.
+/// The picture is scaled to them. Where the track is turned as well, a line of what was there
+/// before can stay along its edge: give it its images' size, and let the matrix scale it.
 inline constexpr Operation<2, 93, void(Track, FixedPoint* width, FixedPoint* height)>
     TrackGetDimensions;
 inline constexpr Operation<2, 94, ErrorCode(Track, FixedPoint width, FixedPoint height)>
