@@ -3,12 +3,10 @@
 #include <lumenfold/data_handlers.h>
 #include <lumenfold/resources.h>
 
-#include <algorithm>
-
 #include "components/answers.h"
-#include "frame/memory.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/steps.h"
+#include "storage/resources/resource_files.h"
 
 namespace lumenfold {
 namespace {
@@ -36,17 +34,14 @@ ErrorCode sourceOfDataHandler(InstanceReference handler, ByteSource* out) {
 
 ByteSource sourceOfResource(Handle resource) {
   const auto read = [resource](std::int32_t offset, std::span<std::uint8_t> to) {
-    if (*resource && GetResourceAttributes(resource) & resourceChanged) {
-      // What a save that failed has left: it waits in memory, and has its size there.
-      const auto bytes = bytesOf(resource);
-      const auto from = std::min<std::size_t>(offset, bytes.size());
-      std::copy_n(bytes.begin() + from, std::min(to.size(), bytes.size() - from), to.begin());
-      return ErrorCode{noError};
-    }
     ReadResourcePart(resource, offset, to.data(), static_cast<std::int32_t>(to.size()));
     return LastResourceError();
   };
-  return {ResourceDataSize(resource), read};
+  // What a save that failed has left waits in memory, and has another size there.
+  const ResourceRecord* const record = resourceOfHandle(resource);
+  StoredItem item;
+  const bool isStored = record && findStoredItem(*record, &item) == noError;
+  return {isStored ? static_cast<std::int32_t>(item.length) : ResourceDataSize(resource), read};
 }
 
 ByteSource sourceOfAtom(const ByteSource& source, const TopLevelAtom& atom) {
