@@ -211,7 +211,7 @@ std::int32_t SoundHandler::getOutput(ComponentReference* output) {
 /// an end holds the time: a master, or its own where the mixer can't place the beginning by itself.
 bool SoundHandler::hasStopped(PlayPosition now) const {
   const TimeBase first = drivenTimeBase() ? TimeBaseGetMaster(timeBase_) : timeBase_;
-  for (TimeBase base = first; base; base = TimeBaseGetMaster(base)) {
+  for (TimeBase base = rate_ != 0 ? first : nullptr; base; base = TimeBaseGetMaster(base)) {
     ScaledTime unheld, stop;
     const std::int32_t place = TimeBaseRefreshTime(base, &unheld);
     TimeBaseGetStopTime(base, 0, &stop);
