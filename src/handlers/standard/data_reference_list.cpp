@@ -18,7 +18,8 @@ constexpr int olderLocatorOffset = 20, locatorSizeOffset = 4;
 /// and keeps no address.
 ErrorCode readData(const DataReferenceEntry& entry, std::int32_t end,
                    std::vector<std::uint8_t>* reference, OwnedHandle* data) {
-  reference->resize(reference->size() - storedDataBehind(entry.reference).size());
+  reference->erase(reference->end() - std::ssize(storedDataBehind(entry.reference)),
+                   reference->end());
   std::fill_n(reference->begin(), std::min(reference->size(), sizeof(Handle)), 0);
   std::int32_t size = 0;
   if (DataHandlerGetFileSize(entry.handler, &size) != noError || std::min(size, end) <= 0)
