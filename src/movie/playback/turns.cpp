@@ -180,12 +180,14 @@ void serviceMovie(MovieRecord& movie, std::uint32_t flags, std::uint32_t* drewOu
   display.drawComplete(movie.self, display.drawCompleteReference);
 }
 
-/// Goes on behind the movie that had the last turn, to the end of the table or of the time.
+/// To the end of the table or of the time. With a limit it goes on behind the movie that had the
+/// last turn.
 void serviceInTurn(std::uint32_t milliseconds) {
   const std::uint64_t deadline = platform::clockMilliseconds() + milliseconds;
   const MovieGlobals* layer = movieGlobals();
   const MovieClient* client = currentMovieClient();
-  std::size_t next = client && client->nextMovie < layer->movies.size() ? client->nextMovie : 0;
+  const bool goesOn = milliseconds != 0 && client && client->nextMovie < layer->movies.size();
+  std::size_t next = goesOn ? client->nextMovie : 0;
   while ((layer = movieGlobals()) && next < layer->movies.size()) {
     const Movie movie = layer->movies[next++].movie;
     if (!(*movie)->active) continue;
@@ -193,7 +195,7 @@ void serviceInTurn(std::uint32_t milliseconds) {
     if (milliseconds != 0 && platform::clockMilliseconds() >= deadline) break;
   }
   if (MovieClient* still = currentMovieClient())
-    still->nextMovie = static_cast<std::uint16_t>(next);
+    still->nextMovie = static_cast<std::uint16_t>(next < movieGlobals()->movies.size() ? next : 0);
 }
 
 void taskMovies(Movie movie, std::uint32_t milliseconds) {

@@ -188,6 +188,17 @@ TEST_F(Playing, MoviesTakeTurnsWhenTimeIsShort) {
   EXPECT_EQ(turnsAfter(5), "2021");
   EXPECT_EQ(turnsAfter(50), "2022");
   EXPECT_EQ(turnsAfter(15), "3032");
+  EXPECT_EQ(turnsAfter(0), "4043") << "all of them, wherever the last turn ended";
+}
+
+TEST_F(Playing, AMovieThatIsNewAtEachTurnTakesItFromNoOther) {
+  const Painter& painter = painterOf(addTrack(movie));
+  for (const std::uint32_t milliseconds : {0, 0, 50, 50}) {
+    const auto before = painter.asked(MediaHandlerIdle.selector);
+    TaskMovies(nullptr, milliseconds);
+    EXPECT_EQ(painter.asked(MediaHandlerIdle.selector), before + 1) << milliseconds;
+    addTrack(MovieNew(newMovieActive));
+  }
 }
 
 TEST_F(Playing, ACallbackMayDisposeOfTheMovieWhoseTurnItIs) {
