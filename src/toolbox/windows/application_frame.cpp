@@ -120,7 +120,7 @@ bool uncountWindow() { return windowCount > 0 && --windowCount == 0; }
 bool isLoneFrame(HWND window) { return window == applicationFrame() && windowCount == 0; }
 
 void replaceFrameBy(HWND window) {
-  if (windowCount != 1 || std::exchange(frameIsHidden, true)) return;
+  if (windowCount == 0 || std::exchange(frameIsHidden, true)) return;
   moveToNormalPlaceOf(window, applicationFrame());
   ShowWindow(applicationFrame(), SW_HIDE);
 }

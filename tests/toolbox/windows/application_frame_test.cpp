@@ -143,7 +143,11 @@ TEST_F(Application, LivesFromItsFrameToItsLastWindow) {
   RECT framePlace{};
   GetWindowRect(frame, &framePlace);
   constexpr std::int16_t withBar = windowFrame::withMenuBar + windowFrame::sizable;
-  TestWindow first({300, 300, 500, 700}, withBar), second({300, 400, 500, 800}, withBar);
+  constexpr lumenfold::Rectangle place{300, 300, 500, 700};
+  ToolboxWindow* const hidden = CreateNativeWindow(nullptr, &place, CountedString("Later"), false,
+                                                   windowFrame::sizable, inFront, true, 0);
+  TestWindow first(place, withBar), second({300, 400, 500, 800}, withBar);
+  DestroyNativeWindow(hidden);
   EXPECT_FALSE(IsWindowVisible(frame));
   EXPECT_EQ((POINT{first.frame().left, first.frame().top}),
             (POINT{framePlace.left, framePlace.top}));
