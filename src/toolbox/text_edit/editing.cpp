@@ -74,7 +74,8 @@ void backspace(const OpenText& edit) {
 
 void type(const OpenText& edit, char character) {
   toggleHighlight(edit);
-  keepStyleOfSelection(edit);
+  // At an insertion point it is for this key; else it is of something else, a copy say.
+  if (!keepStyleOfSelection(edit) && !edit.selection().isEmpty()) setNullStyle(edit, {});
   replaceSelection(edit, {&character, 1}, nullStyle(edit));
   scrollToOffset(edit, edit->selectionStart, Side::earlier);
 }

@@ -478,6 +478,25 @@ TEST(TextEdit, CutAndPasteCarryStylesBetweenRecords) {
   }
 }
 
+TEST(TextEdit, AKeyOverASelectionTakesTheStyleOfItsFirstLetterAlsoAfterACopy) {
+  const platform::StoppedClock clock;
+  const Editor edit(true, "plain BOLD");
+  const TextStyle bold{.face = boldFace};
+  TextEditSetSelection(6, 10, edit);
+  TextEditSetStyle(styleFace, &bold, true, edit);
+  TextEditSetSelection(6, 8, edit);
+  TextEditCopy(edit);
+  desktop::pressMouse();
+  desktop::setInputScript([&, to = edit.middleOf(2), looks = 0]() mutable {
+    ++looks < 6 ? desktop::moveMouse(to.h, to.v) : desktop::releaseMouse();
+  });
+  TextEditClick(edit.middleOf(8), false, edit);
+  desktop::setInputScript({});
+  edit.type("x");
+  EXPECT_EQ(edit.text(), "plxLD");
+  EXPECT_EQ(edit.styleAt(2).face, 0);
+}
+
 TEST(TextEdit, PastesAllOrNothing) {
   const Editor source(true, std::string(1000, 'a'));
   const std::string text(32000, 'i');
