@@ -162,6 +162,26 @@ TEST_F(Shown, AFrameThatStandsStillHasTheColorsOfEveryNewMode) {
   EXPECT_TRUE(picture() == before);
 }
 
+TEST_P(EachCodec, AFrameThatStandsStillTurnsWithItsTrack) {
+  const Film film(GetParam());
+  const Track track = film.addTo(movie);
+  constexpr RGBTriple opaque{0xFFFF, 0xFFFF, 0xFFFF};
+  for (const std::int16_t mode : {sourceCopy, blendMode}) {
+    MediaHandlerSetGraphicsMode(TrackGetMediaHandler(track), mode, &opaque);
+    for (const auto& [h, v] : {std::pair(-1, 1), {1, 1}, {-1, -1}, {1, -1}}) {
+      TransformMatrix matrix = identityMatrix;
+      ScaleMatrixAbout(&matrix, h * fixedOne, v * fixedOne, width * fixedOne / 2,
+                       height * fixedOne / 2);
+      TrackSetMatrix(track, &matrix);
+      goTo(0);
+      const TestImage wanted = paintedImage(width, height, [&, h = h, v = v](int x, int y) {
+        return film.pictures[0].at(h < 0 ? width - 1 - x : x, v < 0 ? height - 1 - y : y);
+      });
+      EXPECT_GT(psnr(wanted, picture()), 40) << "mode " << mode << ": " << h << ' ' << v;
+    }
+  }
+}
+
 TEST_P(EachCodec, PlaysForwardBackwardAcrossEditsAndRoundALoop) {
   const Film film(GetParam());
   const Track track = film.addTo(movie);

@@ -151,9 +151,12 @@ ErrorCode preflightIfNeeded(Frame& frame, bool needed) {
   sequence.backgroundFilled = sequence.maskBitsShowClip = false;
   sequence.buffer.stale = sequence.buffer.aheadOfDestination = true;
   if (frame.hasFlag(frameFlag::transferOnly)) {
-    // The buffer holds the colours that a destination of another format had use for.
-    const bool outdated = sequence.drewFrame && (sequence.changes & newFormat);
-    return outdated ? codecRestartError : noError;
+    // The buffer holds the colours that a destination of another format had use for, and what the
+    // codec has turned itself, or blended, lies there as it was drawn then.
+    const bool codecDrew =
+        sequence.answer.can(codecCan::transform) || sequence.buffer.layout.codecBlends;
+    const std::uint32_t outdating = newFormat | (codecDrew ? newMatrix : 0);
+    return sequence.drewFrame && (sequence.changes & outdating) ? codecRestartError : noError;
   }
   if (sequence.reports.framesInFlight == 0) return preflight(frame);
   frame.result.flushed = true;
