@@ -570,6 +570,21 @@ TEST_F(Shown, OnTheScreenFramesComeAtTheirTimesWithoutATask) {
   EXPECT_EQ(watch(film, 300), counting(19, 22));
 }
 
+TEST_P(EachCodec, GoesOnWhereItIsSentBackToAfterTheMachineSlept) {
+  const Film film(GetParam());
+  film.addTo(movie);
+  moveToScreen();
+  goTo(0);
+  MovieStart(movie);
+  playFor(movie, 310, 50);
+  BeginScreenAccess(*window);  // its frames wait, as they did in a machine that slept
+  platform::putClockForward(1500);
+  TaskMovies(movie, 0);
+  EndScreenAccess(*window);
+  MovieSetTimeValue(movie, 2 * frameDuration);
+  EXPECT_EQ(watch(film, 1500), counting(2, 16));
+}
+
 TEST_F(Shown, OnTheScreenEachFrameKeepsItsTimeWhereTheMoviesUnitsCutIt) {
   const Film film(cinepak);
   moveToScreen();
