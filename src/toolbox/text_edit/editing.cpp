@@ -74,8 +74,9 @@ void backspace(const OpenText& edit) {
 
 void type(const OpenText& edit, char character) {
   toggleHighlight(edit);
-  // At an insertion point it is for this key; else it is of something else, a copy say.
-  if (!keepStyleOfSelection(edit) && !edit.selection().isEmpty()) setNullStyle(edit, {});
+  keepStyleOfSelection(edit);
+  // One that is kept from a copy, say, isn't for this key.
+  if (!edit.selection().isEmpty()) refreshNullStyle(edit);
   replaceSelection(edit, {&character, 1}, nullStyle(edit));
   scrollToOffset(edit, edit->selectionStart, Side::earlier);
 }
