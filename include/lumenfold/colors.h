@@ -61,6 +61,8 @@ struct ColorEntryRequest {
 // The current port's two colours
 inline constexpr Operation<0x1e, 34, void(std::int32_t constant)> SetForeColorConstant;
 inline constexpr Operation<0x1e, 35, void(std::int32_t constant)> SetBackColorConstant;
+/// On 1 and 2 bits, a colour that would look like the background is drawn as its opposite. For such
+/// a page draw in 32 bits, and copy with ditherCopy.
 inline constexpr Operation<0x1e, 155, void(const RGBTriple*)> SetForegroundRGB;
 inline constexpr Operation<0x1e, 156, void(const RGBTriple*)> SetBackgroundRGB;
 inline constexpr Operation<0x1e, 160, void(RGBTriple* out)> GetForegroundRGB;

@@ -47,6 +47,8 @@ namespace controlDefinition {
 inline constexpr std::int16_t pushButton = 0, checkBox = 1, radioButton = 2, scrollBar = 16,
                               littleArrows = 96, groupBox = 160, userItem = 304;
 /// A key or pasted text that would make it longer than 30,000 characters is left out as a whole.
+/// Tab, escape, all letters with control but X, C, V and A, and in a field of one line return come
+/// to the program, as key-downs.
 inline constexpr std::int16_t editText = 272;
 inline constexpr std::int16_t staticText = 256;  // maximum 1: at the right
 inline constexpr std::int16_t icon = 288;        // maximum: 0 stop, 1 note, 2 caution

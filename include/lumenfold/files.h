@@ -155,6 +155,7 @@ inline constexpr Operation<0x0f, 65, ErrorCode(Word, Word)> FlushAllFiles;
 // Files by name
 inline constexpr Operation<0x0f, 77, ErrorCode(ConstCountedText name)> DeleteFileByName;
 /// Renames a file together with its resource fork. The new name is a path, too, and must be free.
+/// fileBusyError also while this program has the file open, as an active movie has its own.
 inline constexpr Operation<
     0x0f, 79, ErrorCode(ConstCountedText name, std::int16_t volume, ConstCountedText newName)>
     RenameFileWithCompanion;

@@ -98,6 +98,7 @@ struct CodecDecompressParams {
   std::uint16_t callFlags;       // frameFlag
   CodecCapabilities* capabilities;
   ProgressProcRecord progressProc;
+  /// Without a procedure, a codec that works asynchronously has finished before it returns.
   CodecCompletionProc completionProc;
   DataLoadingProcRecord dataLoadingProc;
   DrawingPort* port;  // the destination, or the buffer

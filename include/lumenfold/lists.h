@@ -8,8 +8,9 @@
 //
 // A component shows the list in a native list box, which scrolls and selects by itself. It takes
 // the arrow keys once it has been clicked, or its window of the class "ListBox" was given to
-// platform::SetFocus: tab doesn't reach it. A null list and a cell outside the data bounds do
-// nothing, and read as 0.
+// platform::SetFocus: tab doesn't reach it. Letters come to the program, as key-downs: where typing
+// is to find a row, it selects that itself (ListSelectCell, ListScrollToSelection). A null list and
+// a cell outside the data bounds do nothing, and read as 0.
 #pragma once
 
 #include <lumenfold/components.h>

@@ -114,6 +114,8 @@ inline constexpr std::uint16_t sampleMayBeShared = 0x4000;
 /// sampleNotSync, that one also shows after a jump or a cut to the missed frame. Sound is counted
 /// in frames of duration 1, not in packets, also when it is compressed: 1,000 packets of 'ima4' are
 /// a count of 64,000.
+/// The description comes back with a `dataSize` of 0, and names its data reference: who adds the
+/// same image again keeps the size.
 inline constexpr Operation<2, 124,
                            ErrorCode(Media, Handle data, std::int32_t offsetInData,
                                      std::int32_t size, TimeValue durationPerSample,

@@ -223,7 +223,8 @@ inline constexpr FourCharacterCode inputTypeAtomType = 0x7479;  // its child; 32
 // Another child, 'dtst', is stored like the type and becomes SecondarySource::sourceIndex: by that
 // an effect tells its sources apart. Without it, all have 0.
 
-/// The types of input, besides videoMediaType. Their data is in host order.
+/// The types of input, besides videoMediaType. Their data is in host order. A matrix moves the
+/// picture only within the area that the movie's tracks cover at rest.
 inline constexpr FourCharacterCode matrixInput = 1;        // a matrix
 inline constexpr FourCharacterCode clipInput = 2;          // a region's bytes
 inline constexpr FourCharacterCode gainInput = 3;          // 16 bits; 256 changes nothing

@@ -9,6 +9,10 @@
 // What else the window shows is the client's to draw on its update events, between
 // WindowBeginUpdate and WindowEndUpdate: until it does, they come again, and no null event.
 //
+// The bar has a menu of chapters where a track that is on refers to another one by 'chap'
+// (track_references.h). That one may be off and of genericMediaType: its samples are the chapters'
+// names, with descriptions of the format 'teXt'.
+//
 // A controller holds its movie, so it is disposed of first. Places are local to their window.
 // Regions and movies that are answered belong to the caller.
 #pragma once
@@ -73,7 +77,8 @@ enum Number : std::int16_t {
   setSelectionDuration = 30,  // ScaledTime*
   setKeysEnabled = 32,        // these six: a byte. At first keys are off.
   getKeysEnabled = 33,
-  setPlaySelection = 34,
+  setPlaySelection = 34,  // when it loops, some milliseconds of its sound can be missing each time:
+                          // not with hintLooping and MovieSetPlaySegment
   getPlaySelection = 35,
   setUseBadge = 36,
   getUseBadge = 37,

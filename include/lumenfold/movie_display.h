@@ -135,6 +135,7 @@ inline constexpr Operation<2, 507, Track(Movie, Track)> MovieGetPreviousListedTr
 /// Draws it once, if the movie is active; the next turn draws the movie again.
 inline constexpr Operation<2, 17, ErrorCode(Movie)> MovieShowPoster;
 inline constexpr Operation<2, 367, void(Movie, Rectangle* out)> MovieGetPosterBox;
+/// Isn't stored with the movie.
 inline constexpr Operation<2, 368, void(Movie, const Rectangle*)> MovieSetPosterBox;
 inline constexpr Operation<2, 247, RecordedPicture**(Movie)> MovieGetPosterPicture;
 inline constexpr Operation<2, 29, RecordedPicture**(Movie, TimeValue)> MovieGetPictureAtTime;

@@ -11,7 +11,8 @@ namespace lumenfold {
 // ---- Tracks ------------------------------------------------------------------------------------
 
 inline constexpr TimeValue atEndOfTrack = -1;
-/// What the track shows from that time on comes later.
+/// What the track shows from that time on comes later. The length is cut to whole units of the
+/// movie's time scale.
 inline constexpr Operation<2, 387,
                            ErrorCode(Track, TimeValue time, TimeValue mediaTime,
                                      TimeValue mediaDuration, FixedPoint rate)>

@@ -94,7 +94,8 @@ inline constexpr Operation<2, 45, void(Movie, FixedPoint)> MovieSetRate;
 inline constexpr Operation<2, 358, FixedPoint(Movie)> MovieGetEffectiveRate;
 inline constexpr Operation<2, 243, FixedPoint(Movie)> MovieGetPreferredRate;
 inline constexpr Operation<2, 244, void(Movie, FixedPoint)> MovieSetPreferredRate;
-/// Gets ready to start at once. Rate 0 is the preferred one; for the first, the raw value 1 too.
+/// Gets ready to start at once; pictures only where the movie is active. Rate 0 is the preferred
+/// one; for the first, the raw value 1 too.
 inline constexpr Operation<2, 6, ErrorCode(Movie, TimeValue, FixedPoint rate)> MoviePreroll;
 inline constexpr Operation<2, 281, ErrorCode(Movie, TimeValue, FixedPoint rate)> MoviePrerollTracks;
 /// Brings samples into memory; the flags are those of MediaHandlerLoadRange.

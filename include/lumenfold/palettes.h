@@ -12,7 +12,8 @@ inline constexpr std::uint16_t tolerant = 0x0002;
 /// Each component holds two values of 8 bits: the high one is matched to a pixel value, the low one
 /// is what animation shows.
 inline constexpr std::uint16_t animated = 0x0004;
-inline constexpr std::uint16_t explicitIndex = 0x0008;  // the entry's place is its pixel value
+/// The entry's place is its pixel value, on screens with a colour table only.
+inline constexpr std::uint16_t explicitIndex = 0x0008;
 inline constexpr std::uint16_t white = 0x0010, black = 0x0020;  // with fewer than 8 colours
 }  // namespace paletteUsage
 

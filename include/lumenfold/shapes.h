@@ -147,6 +147,7 @@ inline constexpr Operation<0x1e, 90,
                                 std::int16_t destinationRowBytes, std::int16_t height,
                                 std::int16_t words)>
     ComputeMaskBits;
+/// Fills what has the colour that the *current* port has at the seed: make the source's port that.
 inline constexpr Operation<0x1e, 162,
                            void(const BitmapRecord* source, const BitmapRecord* destination,
                                 const Rectangle* from, const Rectangle* to, std::int16_t seedH,

@@ -5,6 +5,8 @@
 //   ConvertSoundBuffer(converter, input, packets, output, &packetsOut, &bytesOut);  // as often
 //   FlushSoundConverter(converter, output, &packetsOut, &bytesOut);
 //   CloseSoundConverter(converter);
+//
+// Between rates without a simple ratio, an hour gets up to 0.2 seconds longer.
 #pragma once
 
 #include <lumenfold/sound_components.h>

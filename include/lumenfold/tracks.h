@@ -61,6 +61,7 @@ inline constexpr Operation<2, 85, ErrorCode(Track, std::int16_t)> TrackSetVolume
 inline constexpr Operation<2, 258, ScanRegion**(Track)> TrackGetClipRegion;
 inline constexpr Operation<2, 259, void(Track, ScanRegion**)> TrackSetClipRegion;
 inline constexpr Operation<2, 277, PixelMap**(Track)> TrackGetMatte;
+/// It stays as it is where the track's matrix turns or mirrors the picture.
 inline constexpr Operation<2, 278, ErrorCode(Track, PixelMap**)> TrackSetMatte;
 inline constexpr Operation<2, 642, ErrorCode(Track, Handle* out)> TrackCopyAttachedHandle;
 inline constexpr Operation<2, 643, ErrorCode(Track, Handle)> TrackSetAttachedHandle;

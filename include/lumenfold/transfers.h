@@ -37,9 +37,10 @@ enum TransferMode : std::int32_t {
 };
 
 /// Copies and scales the pixels of one rectangle into the other, each in its bitmap's coordinates.
-/// The colours of the current port tint the copy: black on white leaves it as it is. The port's own
-/// regions clip what goes into the port; the mask, which may be null, always does, in the
-/// destination's coordinates. Errors are the drawing error.
+/// Pixels of 32 bits are averaged when they shrink. The colours of the current port tint the copy:
+/// black on white leaves it as it is. The port's own regions clip what goes into the port; the
+/// mask, which may be null, always does, in the destination's coordinates. Errors are the drawing
+/// error.
 inline constexpr Operation<0x1e, 88,
                            void(const BitmapRecord* source, const BitmapRecord* destination,
                                 const Rectangle* from, const Rectangle* to, std::int16_t mode,

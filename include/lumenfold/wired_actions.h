@@ -98,7 +98,8 @@ inline constexpr ComponentRequest<0x548, std::int32_t(const ObjectEventRecord*, 
                                                       AtomContainer*, AtomReference* event)>
     MediaHandlerGetEventActions;
 inline constexpr ComponentRequest<0x549, std::int32_t(ObjectId)> MediaHandlerReleaseObject;
-/// For events that the handler raises itself. Null takes the procedure back.
+/// For events that the handler raises itself. Null takes the procedure back. Call it from a
+/// DeferredTask: an action may close the player.
 using ObjectEventProc = std::int32_t (*)(Word reference, Track, ObjectId, const ObjectEventRecord*);
 inline constexpr ComponentRequest<0x54B, std::int32_t(ObjectEventProc, Word reference)>
     MediaHandlerSetEventProc;
