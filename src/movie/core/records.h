@@ -281,6 +281,7 @@ struct MovieRecord {
   PlaySegment segment;
 
   std::int16_t language = 0, alternateGroupCount = 0;
+  bool languageIsSet = false;  // by the client, here or where the selection was copied from
   bool choosesAlternates = true;
 
   DrawingPort* port = nullptr;

@@ -180,6 +180,7 @@ class Insertion {
     if (isNewerVersion(source_, destination_) || anyPartnerReadsOlderFile())
       return changedMeanwhileError;
     const std::vector<Track> before = destination_.tracks;
+    takeLanguage();
     for (const Track track : source_.tracks) {
       if (!pairing_.partners.contains(*track))
         if (const ErrorCode error = makePartner(**track)) return error;
@@ -207,6 +208,17 @@ class Insertion {
     };
     return std::ranges::any_of(pairing_.partners, reads) &&
            holdsSamplesOf(source_, source_.defaultDataReference, source_.defaultDataReferenceType);
+  }
+
+  /// A film whose language nobody has set goes on in that of its first scene. A title without any
+  /// alternates often comes before.
+  void takeLanguage() {
+    const bool isUndecided =
+        destination_.tracks.empty() ||
+        (destination_.alternateGroupCount == 0 && source_.alternateGroupCount > 0);
+    if (destination_.languageIsSet || !isUndecided) return;
+    destination_.language = source_.language;
+    destination_.languageIsSet = keepIdentity_ && source_.languageIsSet;
   }
 
   ErrorCode makePartner(const TrackRecord& track) {

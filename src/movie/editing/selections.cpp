@@ -60,7 +60,6 @@ Movie copySelection(MovieRecord& movie, std::uint16_t operation) {
   const ProgressScope progress(movie, operation, [] { return totalOfMovie; });
   const Movie copy = MovieNew(0);
   if (!copy) return nullptr;
-  (*copy)->language = movie.language;
   const MovieHeader& header = movie.header;
   const ErrorCode error = inTurn([&] { return MovieSetTimeScale(copy, header.timeScale); },
                                  [&] {

@@ -204,6 +204,7 @@ ErrorCode restoreMovie(Movie handle, MovieEditSnapshot snapshot) {
   MovieUpdateDuration(handle);
   MovieRebuildTrackList(handle);
   MovieCountAlternateGroups(handle);
+  if (!movie.languageIsSet) movie.language = state.language;  // a scene had brought another
   // Else what was enabled then is kept, as it may have been switched by hand.
   if (movie.language != state.language) MovieSetLanguage(handle, movie.language);
   movie.tracksChanged = true;

@@ -103,17 +103,20 @@ TrackRecord* chooseByDepth(MovieRecord& movie, Tracks tracks, TrackRecord* choic
   return tracks.size() > 1 ? chooseBySpeed(tracks, choice) : choice;
 }
 
-void chooseInGroup(MovieRecord& movie, std::int16_t group, bool languageRequired) {
+void chooseInGroup(MovieRecord& movie, std::int16_t group, bool languageRequired,
+                   bool mayBeEmpty = true) {
   Tracks members;
   for (const Track track : movie.tracks)
     if (groupOf(track) == group && !(*track)->enableRefused) members.push_back(*track);
   const auto enabled = std::ranges::find_if(members, &TrackRecord::enabled);
-  const Tracks matches = inLanguage(members, movie.language);
+  Tracks suitable = members;
+  if (!mayBeEmpty) std::erase_if(suitable, [](auto* track) { return track->edits.empty(); });
+  const Tracks matches = inLanguage(suitable, movie.language);
   if (enabled == members.end() || (languageRequired && matches.empty())) return;
 
   TrackRecord* choice = matches.empty() ? *enabled : matches.back();
   if (matches.size() != 1)
-    choice = chooseByDepth(movie, inLanguage(members, mediaHeaderOf(choice).language), choice);
+    choice = chooseByDepth(movie, inLanguage(suitable, mediaHeaderOf(choice).language), choice);
   for (const TrackRecord* track : members)
     TrackSetFlags(track->self, withoutCountingChange | (track == choice ? trackEnabled : 0),
                   trackEnabled);
@@ -130,6 +133,7 @@ void selectAlternates(MovieRecord& movie) { chooseInAllGroups(movie, false); }
 
 void setLanguage(MovieRecord& movie, std::int16_t language) {
   movie.language = language;
+  movie.languageIsSet = true;
   chooseInAllGroups(movie, true);
 }
 
@@ -175,7 +179,7 @@ const OperationList alternateOperations{operations};
 }  // namespace
 
 void selectAlternateIn(MovieRecord& movie, std::int16_t group) {
-  chooseInGroup(movie, group, false);
+  chooseInGroup(movie, group, true, false);
 }
 
 }  // namespace lumenfold

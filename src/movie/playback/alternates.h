@@ -5,7 +5,7 @@
 
 namespace lumenfold {
 
-/// As MovieSelectAlternates does in each group.
+/// Enables a track in the movie's language, if one shows anything.
 void selectAlternateIn(MovieRecord&, std::int16_t group);
 
 }  // namespace lumenfold

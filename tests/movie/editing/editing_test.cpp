@@ -672,6 +672,40 @@ TEST_F(Editing, ASceneThatIsCopiedSpeaksTheMoviesLanguage) {
   }
 }
 
+TEST_F(Editing, ASceneWithoutTheMoviesLanguageStaysHeard) {
+  const MemoryMovie scene;
+  addDubbedSound(scene);
+  addVideoTrack(scene);
+  TrackDeleteSegment(MovieGetTrackByIndex(scene, 2), 0, 600);
+  MovieSetLanguage(movie, french);
+  MoviePaste(movie, scene);
+  EXPECT_EQ(languagesHeard(movie), (std::vector{english, english}));  // the picture's, too
+}
+
+TEST_F(Editing, AFilmWhoseLanguageWasNeverSetGoesOnInThatOfItsFirstScene) {
+  const MemoryMovie scene, title;
+  addDubbedSound(scene);
+  MovieSetLanguage(scene, french);
+  addVideoTrack(title);
+  for (const bool hasTitle : {false, true}) {
+    for (const bool isSet : {false, true}) {
+      SCOPED_TRACE(testing::Message() << hasTitle << isSet);
+      const MemoryMovie film;
+      if (hasTitle) MovieInsertSegment(title, film, 0, 300, 0);
+      if (isSet) MovieSetLanguage(film, english);
+      const MovieEditSnapshot snapshot = MovieSnapshotEdits(film);
+      MovieInsertSegment(scene, film, 0, 300, 0);
+      MovieSelectAlternates(film);
+      EXPECT_EQ(languagesHeard(film).back(), isSet ? english : french);
+
+      MovieRestoreEditSnapshot(film, snapshot);
+      MovieDisposeEditSnapshot(snapshot);
+      addDubbedSound(film);
+      EXPECT_EQ(languagesHeard(film).back(), english) << "undo takes it back";
+    }
+  }
+}
+
 TEST_F(Editing, UndoKeepsTheLanguageThatWasSetSinceAndWhatWasSwitchedByHand) {
   addDubbedSound(movie);
   const auto editAndUndo = [&](auto meanwhile) {
