@@ -12,6 +12,7 @@
 #include "movie/core/telling_handlers.h"
 #include "movie/exchange/output_files.h"
 #include "movie/files/data_references.h"
+#include "movie/playback/alternates.h"
 
 namespace lumenfold {
 namespace {
@@ -86,7 +87,7 @@ ErrorCode setDataRefIndex(MediaRecord& media, std::int16_t index) {
 ErrorCode setDataRef(MediaRecord& media, std::int16_t index, Handle reference,
                      FourCharacterCode type) {
   const ErrorCode error = Asks<MediaHandlerSetDataRef>{}(media, index, reference, type);
-  if (!error) trackOf(media).enableRefused = false;
+  if (!error && std::exchange(trackOf(media).enableRefused, false)) enableAsOpened(trackOf(media));
   return error;
 }
 

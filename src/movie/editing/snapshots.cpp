@@ -15,6 +15,7 @@
 #include "movie/core/record_operations.h"
 #include "movie/core/telling_handlers.h"
 #include "movie/editing/edit_lists.h"
+#include "movie/playback/alternates.h"
 
 namespace lumenfold {
 
@@ -24,7 +25,7 @@ struct TrackEditSnapshotRecord {
   MovieWatch movie;
   std::uint32_t id;
   std::int32_t editCount;
-  bool enabled;
+  bool enabled, refused;
   TimeValue duration;
   TimeScale timeScale;  // the movie's at that time
 };
@@ -55,6 +56,7 @@ ErrorCode appendRecord(const TrackRecord& track, Handle snapshot, std::int32_t* 
                                           track.header.id,
                                           static_cast<std::int32_t>(track.edits.size()),
                                           track.enabled(),
+                                          track.enableRefused,
                                           track.header.duration,
                                           movieOf(track).header.timeScale};
   const std::int64_t end = std::int64_t{*offset} + record.size;
@@ -205,6 +207,8 @@ ErrorCode restoreMovie(Movie handle, MovieEditSnapshot snapshot) {
   MovieRebuildTrackList(handle);
   MovieCountAlternateGroups(handle);
   if (!movie.languageIsSet) movie.language = state.language;  // a scene had brought another
+  for (const RecordedTrack& record : records)
+    if (record.refused && !(*record.track)->enableRefused) enableAsOpened(**record.track);
   // Else what was enabled then is kept, as it may have been switched by hand.
   if (movie.language != state.language) MovieSetLanguage(handle, movie.language);
   movie.tracksChanged = true;

@@ -182,4 +182,14 @@ void selectAlternateIn(MovieRecord& movie, std::int16_t group) {
   chooseInGroup(movie, group, true, false);
 }
 
+void enableAsOpened(TrackRecord& track) {
+  if (track.storedEnabled)
+    TrackSetFlags(track.self, withoutCountingChange | trackEnabled, trackEnabled);
+  const std::int16_t group = track.header.alternateGroup;
+  if (group <= 0) return;
+  MovieRecord& movie = movieOf(track);
+  countGroups(movie);
+  if (movie.choosesAlternates) chooseInGroup(movie, group, false);
+}
+
 }  // namespace lumenfold

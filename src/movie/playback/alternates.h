@@ -8,4 +8,7 @@ namespace lumenfold {
 /// Enables a track in the movie's language, if one shows anything.
 void selectAlternateIn(MovieRecord&, std::int16_t group);
 
+/// For a track whose lost file has been found: as if the movie were opened now.
+void enableAsOpened(TrackRecord&);
+
 }  // namespace lumenfold

@@ -1143,6 +1143,36 @@ TEST_F(MovieFiles, ATrackWhoseFileIsAwayIsOnAgainWhenThatIsBack) {
   EXPECT_EQ(sampleAt(MovieGetTrackByIndex(movie, 1), 0), frameBytes({}, 0));
 }
 
+TEST_F(MovieFiles, ATrackIsOnAgainOnceItIsToldWhereItsClipLies) {
+  const FileSpec top = folder.spec("top.mov"), moved = folder.spec("moved.mov");
+  {
+    FileMovie clip(spec), film(top);
+    const Track english = addSoundTrack(clip), french = addSoundTrack(clip);
+    MediaSetLanguage(TrackGetMedia(french), 1);
+    TrackSetAlternate(french, english);
+    ASSERT_EQ(MovieInsertSegment(clip, film, 0, 600, 0), 0);
+    clip.save();
+    film.save();
+  }
+  std::filesystem::rename(folder.host("a.mov"), folder.host("moved.mov"));
+  OwnedHandle locator;
+  ASSERT_EQ(MakeFileLocator(&moved, locator.place(), false), 0);
+  for (const auto& [language, undoes] : {std::pair{0, false}, {0, true}, {1, false}, {1, true}}) {
+    const OwnedMovie film = openMovie(top, newMovieWithoutResolving);
+    MovieSetLanguage(film, static_cast<std::int16_t>(language));
+    const MovieEditSnapshot snapshot = MovieSnapshotEdits(film);
+    for (const int track : {1, 2})
+      EXPECT_EQ(MediaSetDataRef(TrackGetMedia(MovieGetTrackByIndex(film, track)), 1, locator,
+                                fileReferenceType),
+                0);
+    if (undoes) MovieRestoreEditSnapshot(film, snapshot);
+    MovieDisposeEditSnapshot(snapshot);
+    for (const int track : {1, 2})
+      EXPECT_EQ(TrackIsEnabled(MovieGetTrackByIndex(film, track)), track == language + 1)
+          << language << undoes;
+  }
+}
+
 TEST_F(MovieFiles, ATrackWhoseFileWasAwayIsOnInOtherFilms) {
   makeDependentMovie(true);
   std::filesystem::rename(folder.host("a.mov"), folder.host("away"));
