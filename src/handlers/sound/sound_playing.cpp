@@ -191,7 +191,7 @@ std::int32_t SoundHandler::setOutput(ComponentReference output) {
   const TimeBase driven = drivenTimeBase();
   const InstanceReference oldClock = channel_.clock();
   SoundChannel* const old = channel_.takeAside();
-  if (movie_) MovieChooseMasterClock(movie_, 0);
+  if (movie_ && !TimeBaseGetMaster(timeBase_)) MovieChooseMasterClock(movie_, 0);
   if (!old) return noError;
   if (driven && TimeBaseGetClock(driven) == oldClock) TimeBaseSetClock(driven, 0, nullptr);
   DisposeSoundChannel(old, true);

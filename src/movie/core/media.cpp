@@ -161,7 +161,7 @@ ErrorCode joinMovie(MediaRecord& media) {
         (!tellHandler(media.handler, MediaHandlerGetDrawFlags, &flags) && !(flags & drawsOpaque)))
       movie.display.recompute = true;
   }
-  MovieChooseMasterClock(movie.self, 0);
+  if (!TimeBaseGetMaster(movie.timeBase)) MovieChooseMasterClock(movie.self, 0);
   return noError;
 }
 

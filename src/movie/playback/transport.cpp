@@ -234,6 +234,8 @@ constexpr Implementation operations[] = {
     answering<MovieSetMasterTimeBase>(
         [](MovieRecord& movie, TimeBase master, const ScaledTime* zero) {
           TimeBaseSetMaster(movie.timeBase, master, zero);
+          // Else it would leave its master when that track goes.
+          if (TimeBaseGetMaster(movie.timeBase)) movie.masterClockTrack = nullptr;
         }),
     reporting<MovieSetMasterClock>(
         [](MovieRecord& movie, ComponentReference clock, const ScaledTime* zero) {

@@ -2,6 +2,7 @@
 #include <random>
 
 #include "support/painted_movies.h"
+#include "support/test_sounds.h"
 
 namespace lumenfold {
 namespace {
@@ -104,6 +105,23 @@ TEST_F(Playing, AMovieStartsAgainWhenTheOneThatItFollowedHasGone) {
     EXPECT_EQ(MovieGetTime(movie, nullptr), before + 60);
     MovieStop(movie);
   }
+}
+
+TEST_F(Playing, AMovieKeepsFollowingAnotherOneWhateverBecomesOfItsSound) {
+  const TimeBase leader = MovieGetTimeBase(MovieNew(0)), base = MovieGetTimeBase(movie);
+  const auto addSound = [&] {
+    const Track track = MovieNewTrack(movie, 0, 0, fullMovieVolume);
+    TrackNewMedia(track, soundMediaType, 8000, nullptr, 0);
+    return track;
+  };
+  const Track first = addSound();
+  MovieSetMasterTimeBase(movie, leader, nullptr);
+  const Track second = addSound();
+  EXPECT_EQ(TimeBaseGetMaster(base), leader) << "added";
+  MediaHandlerSetSoundOutput(TrackGetMediaHandler(second), soundDevice(waveOutDeviceSubtype));
+  EXPECT_EQ(TimeBaseGetMaster(base), leader) << "on another device";
+  TrackDispose(first);
+  EXPECT_EQ(TimeBaseGetMaster(base), leader) << "gone";
 }
 
 TEST_F(Playing, AStartPrerollsUnlessThatHasBeenDoneForItsRateAndTime) {
