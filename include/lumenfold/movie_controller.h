@@ -208,6 +208,7 @@ inline constexpr ComponentRequest<47, std::int32_t(DrawingPort*, ScanRegion**)>
 //   up, down     the volume;  with shift, beyond the full one; with control and alt, all the way
 
 inline constexpr ComponentRequest<7, bool(const ToolboxEvent*)> MovieControllerHandleEvent;
+/// Who draws the window on WM_PAINT calls it behind WindowEndUpdate (windows.h says why).
 inline constexpr ComponentRequest<24, std::int32_t(DrawingPort*)> MovieControllerDraw;
 inline constexpr ComponentRequest<25, std::int32_t(DrawingPort*, bool)> MovieControllerActivate;
 inline constexpr ComponentRequest<26, std::int32_t()> MovieControllerIdle;

@@ -134,8 +134,8 @@ inline constexpr Operation<2, 58, TimeValue(Movie from, Movie to, TimeValue)> Mo
 inline constexpr Operation<2, 18, TimeBase(Movie)> MovieGetTimeBase;
 /// The two by which it hears of what others do to its time base; not the client's.
 inline constexpr Operation<2, 471, void(Movie)> MovieDisposeTimeCallbacks;
-/// Null is ignored: MovieSetMasterClock(movie, 0, nullptr) has the movie play alone again.
-/// MovieChooseMasterClock does so only if it has sound.
+/// `zero` has no effect (time_bases.h). A null master is ignored: MovieSetMasterClock(movie, 0,
+/// nullptr) has the movie play alone again. MovieChooseMasterClock does so only if it has sound.
 inline constexpr Operation<2, 359, void(Movie, TimeBase master, const ScaledTime* zero)>
     MovieSetMasterTimeBase;
 inline constexpr Operation<2, 360,

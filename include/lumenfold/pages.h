@@ -1,4 +1,5 @@
-// Printing: a document's pages are drawn like any port, at 72 dots per inch.
+// Printing: a document's pages are drawn like any port, at 72 dots per inch. They are 576 wide
+// and 720 high, whatever the paper, unless OpenPage is given another rectangle.
 //
 //   OpenPageLayer();
 //   PageRecord** record = ...;  // a handle of sizeof(PageRecord)

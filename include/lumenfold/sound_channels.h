@@ -224,6 +224,7 @@ inline constexpr Operation<0x25, 9,
 /// the call waits, or with `noWait` answers soundQueueFullError.
 inline constexpr Operation<0x25, 4, ErrorCode(SoundChannel*, const ChannelCommand*, bool noWait)>
     QueueChannelCommand;
+/// What it starts or ends is heard up to 60 ms late: a note under a key gets longer or shorter.
 inline constexpr Operation<0x25, 5, ErrorCode(SoundChannel*, const ChannelCommand*)>
     RunChannelCommandNow;
 /// Queues playDoubleBufferCommand.

@@ -89,9 +89,9 @@ inline constexpr Operation<0x2a, 7, void(const Rectangle*)> WindowInvalidateRect
 inline constexpr Operation<0x2a, 8, void(ScanRegion**)> WindowInvalidateRegion;
 inline constexpr Operation<0x2a, 9, void(const Rectangle*)> WindowValidateRect;
 /// In between, only what was to be drawn again is visible. They don't nest, and leave the current
-/// port alone: make the window that first. A film that stands still and has gone to another time
-/// would get its new frame only there: call MovieUpdateDisplay alone in between, and let TaskMovies
-/// draw it after WindowEndUpdate.
+/// port alone: make the window that first. A film that was to show its next picture would get it
+/// only there: call MovieUpdateDisplay alone in between, and let TaskMovies draw the film after
+/// WindowEndUpdate.
 inline constexpr Operation<0x2a, 40, void(ToolboxWindow*)> WindowBeginUpdate;
 inline constexpr Operation<0x2a, 41, void(ToolboxWindow*)> WindowEndUpdate;
 
