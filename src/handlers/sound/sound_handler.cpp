@@ -58,8 +58,14 @@ std::int32_t SoundHandler::open(InstanceReference self) {
 
 SoundHandler::~SoundHandler() {
   stop();
-  if (const TimeBase driven = drivenTimeBase()) TimeBaseSetClock(driven, 0, nullptr);
+  const TimeBase driven = drivenTimeBase();
+  const InstanceReference clock = channel_.clock();
+  if (driven && driven == timeBase_) TimeBaseSetClock(driven, 0, nullptr);
   channel_.close();
+  // A master has the same clock from a sound of its own, as a rule, and keeps it.
+  ComponentDescription unused;
+  const bool isGone = GetComponentDescription(clock, &unused, nullptr, nullptr, nullptr) != noError;
+  if (driven && driven != timeBase_ && isGone) TimeBaseSetClock(driven, 0, nullptr);
   delegate = {};
 }
 

@@ -108,20 +108,24 @@ TEST_F(Playing, AMovieStartsAgainWhenTheOneThatItFollowedHasGone) {
 }
 
 TEST_F(Playing, AMovieKeepsFollowingAnotherOneWhateverBecomesOfItsSound) {
-  const TimeBase leader = MovieGetTimeBase(MovieNew(0)), base = MovieGetTimeBase(movie);
-  const auto addSound = [&] {
-    const Track track = MovieNewTrack(movie, 0, 0, fullMovieVolume);
+  const auto addSound = [](Movie to) {
+    const Track track = MovieNewTrack(to, 0, 0, fullMovieVolume);
     TrackNewMedia(track, soundMediaType, 8000, nullptr, 0);
     return track;
   };
-  const Track first = addSound();
+  const Movie front = MovieNew(0);
+  addSound(front);
+  const TimeBase leader = MovieGetTimeBase(front), base = MovieGetTimeBase(movie);
+  const InstanceReference clock = TimeBaseGetClock(leader);
+  const Track first = addSound(movie);
   MovieSetMasterTimeBase(movie, leader, nullptr);
-  const Track second = addSound();
+  const Track second = addSound(movie);
   EXPECT_EQ(TimeBaseGetMaster(base), leader) << "added";
   MediaHandlerSetSoundOutput(TrackGetMediaHandler(second), soundDevice(waveOutDeviceSubtype));
   EXPECT_EQ(TimeBaseGetMaster(base), leader) << "on another device";
   TrackDispose(first);
   EXPECT_EQ(TimeBaseGetMaster(base), leader) << "gone";
+  EXPECT_EQ(TimeBaseGetClock(leader), clock) << "the other one's own";
 }
 
 TEST_F(Playing, AStartPrerollsUnlessThatHasBeenDoneForItsRateAndTime) {
