@@ -822,6 +822,8 @@ TEST_F(Shown, AnEffectDrawsByTimeFromTwoTracks) {
     playRight("from the start");
     MovieUpdateDisplay(movie);
     playRight("after an update");
+    platform::letTimePass(1200);
+    playRight("behind a late turn");
     MovieSetTimeValue(movie, 150);
     playRight("after a jump back");
     MovieSetTimeValue(movie, 930);

@@ -178,7 +178,8 @@ void VideoHandler::prefetch(TimeValue time, TimeValue lookAhead, bool forward, B
     const bool passed = forward ? time >= playRange_.end : time < playRange_.start;
     const TimeValue start = forward != passed ? from : from + 1;
     // What is queued still doesn't lead to what comes now.
-    cursor_ = {*edit, start, false, !queue_.empty() || (from != time && !passed)};
+    cursor_ = {*edit, start, false,
+               (!queue_.empty() && consumers_.empty()) || (from != time && !passed)};
   }
   while (cursor_ && advanceCursor(forward) && aheadBy() <= lookAhead && !budget.isSpent())
     if (!queue_.makeRoom(keepsChunks()) || queueNextFrame(forward) != noError) break;
