@@ -64,7 +64,8 @@ void destroy(const Message& m) {
 }
 
 void show(const Message& m) {
-  if (m.isForCountedWindow()) replaceFrameBy(m.window);
+  if (m.wParam && m.isForCountedWindow() && m.window != applicationFrame())
+    replaceFrameBy(m.window);
   if (!m.isForDialog() || !m.wParam) return;
   giveDialogFont(m.window, nullptr);
   ToolboxWindow* const dialog = m.record();

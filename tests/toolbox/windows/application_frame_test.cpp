@@ -146,6 +146,9 @@ TEST_F(Application, LivesFromItsFrameToItsLastWindow) {
   constexpr lumenfold::Rectangle place{300, 300, 500, 700};
   ToolboxWindow* const hidden = CreateNativeWindow(nullptr, &place, CountedString("Later"), false,
                                                    windowFrame::sizable, inFront, true, 0);
+  ShowWindow(frame, SW_HIDE);
+  ShowWindow(frame, SW_SHOW);
+  EXPECT_TRUE(IsWindowVisible(frame)) << "nothing else shows yet";
   TestWindow first(place, withBar), second({300, 400, 500, 800}, withBar);
   DestroyNativeWindow(hidden);
   EXPECT_FALSE(IsWindowVisible(frame));
