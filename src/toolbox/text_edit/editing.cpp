@@ -75,8 +75,6 @@ void backspace(const OpenText& edit) {
 void type(const OpenText& edit, char character) {
   toggleHighlight(edit);
   keepStyleOfSelection(edit);
-  // A style that a copy has left for the next key is not for this one.
-  if (!edit.selection().isEmpty()) refreshNullStyle(edit);
   replaceSelection(edit, {&character, 1}, nullStyle(edit));
   scrollToOffset(edit, edit->selectionStart, Side::earlier);
 }

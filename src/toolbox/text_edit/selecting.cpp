@@ -124,7 +124,6 @@ int beginSelection(const OpenText& edit, PointVH where, bool extend, bool& byWor
   const int kept = chooseAnchor(edit.selection(), clicked);
   edit.setAnchor(extend ? Span{kept, kept} : clicked, false);
   extendTo(edit, clicked);
-  if (!extend) refreshNullStyle(edit);
   return offset;
 }
 
@@ -135,6 +134,7 @@ void click(PointVH where, bool extend, TextEditHandle handle) {
   followMouse(followed, where, offset, byWords);
   if (!followed.isOpen()) return;
   const OpenText edit(handle);
+  refreshNullStyle(edit);
   showCaret(edit);
   edit->lastClickTime = GetTickCount60();
 }
