@@ -64,8 +64,8 @@ inline constexpr Operation<2, 180, void(TimeBase, TimeBase master, const ScaledT
     TimeBaseSetMaster;
 /// Not to be closed.
 inline constexpr Operation<2, 176, InstanceReference(TimeBase)> TimeBaseGetClock;
-/// A component is opened and closed by the time base; an instance stays the caller's. 0: the
-/// default clock.
+/// A component is opened and closed by the time base; an instance stays the caller's. One that is a
+/// film's sound goes with that film, and the time stands until the next call. 0: the default clock.
 inline constexpr Operation<2, 179, ErrorCode(TimeBase, ComponentReference, const ScaledTime* zero)>
     TimeBaseSetClock;
 

@@ -58,14 +58,9 @@ std::int32_t SoundHandler::open(InstanceReference self) {
 
 SoundHandler::~SoundHandler() {
   stop();
-  const TimeBase driven = drivenTimeBase();
-  const InstanceReference clock = channel_.clock();
-  if (driven && driven == timeBase_) TimeBaseSetClock(driven, 0, nullptr);
+  // A master has the same clock from a sound of its own, and keeps it.
+  if (timeBase_ && drivenTimeBase() == timeBase_) TimeBaseSetClock(timeBase_, 0, nullptr);
   channel_.close();
-  // A master has the same clock from a sound of its own, as a rule, and keeps it.
-  ComponentDescription unused;
-  const bool isGone = GetComponentDescription(clock, &unused, nullptr, nullptr, nullptr) != noError;
-  if (driven && driven != timeBase_ && isGone) TimeBaseSetClock(driven, 0, nullptr);
   delegate = {};
 }
 
