@@ -57,6 +57,32 @@ TEST_F(InWindow, WhatIsInvalidatedReturnsAtTheNextIdle) {
   EXPECT_EQ(pixel(100, barRow), bar);
 }
 
+/// A client updates its window, and the region lets the bar through only up to some column.
+TEST_F(InWindow, AnUpdateOfAPartLeavesNoOldThumbOrSelection) {
+  open();
+  MovieControllerEnableEditing(controller, true), run();
+  const auto update = [&](std::int16_t right) {
+    const Rectangle part{height, 0, 200, right};
+    WindowInvalidateRect(&part);
+    WindowBeginUpdate(window);
+    MovieControllerDraw(controller, window);
+    WindowEndUpdate(window);
+  };
+  const auto expectWhole = [&](const char* what) {
+    MovieControllerIdle(controller);
+    const auto shown = platform::desktop::memory();
+    MovieControllerDraw(controller, window);
+    EXPECT_TRUE(platform::desktop::memory() == shown) << what;
+  };
+  MovieSetTimeValue(movie, 900), update(20);
+  expectWhole("the thumb where it was");
+  MovieSetTimeValue(movie, 300), update(98);  // half of its new place
+  MovieSetTimeValue(movie, 600), update(20);
+  expectWhole("one on the way");
+  select(800, 300), update(20);
+  expectWhole("the selection");
+}
+
 TEST_F(InWindow, APictureRecordsFrameAndBar) {
   open();
   goTo(300);

@@ -8,6 +8,8 @@
 #include "controller/playback.h"
 #include "controller/tracks/chapters.h"
 #include "drawing/ports/pixel_formats.h"
+#include "toolbox/windows/window_list.h"
+#include "toolbox/windows/window_regions.h"
 
 namespace lumenfold::controller {
 namespace {
@@ -156,11 +158,23 @@ void placeThumb(Controller& c) {
   c.chapters.current = chapterAt(c.chapters, time);
 }
 
-void paintAll(Controller& c) {
-  placeThumb(c);
+void paintParts(Controller& c) {
   paintShade(c, paleEntry, c.bar.layout.bar);  // a narrow bar has gaps
   for (const Part part : drawnParts) paintPart(c, part);
+}
+
+void paintAll(Controller& c) {
+  placeThumb(c);
+  paintParts(c);
   c.bar.thumbDrawn = true;
+}
+
+/// An update of the window lets only a part of the bar through.
+bool isCutByUpdate(const Controller& c) {
+  const ToolboxWindow* window = listedWindow(c.bar.window);
+  if (!window || !isBeingUpdated(window, {})) return false;
+  const Rectangle& port = window->portRect;
+  return !isBeingUpdated(window, offset(c.bar.layout.bar, -port.left, -port.top));
 }
 
 Rectangle boundsBelow(const Controller& c, const Rectangle& box) {
@@ -303,7 +317,9 @@ void paintInBar(Controller& c, const Rectangle& area, const std::function<void()
 
 void drawBar(Controller& c) {
   c.bar.needsRedraw = false;
-  paintInBar(c, c.bar.layout.bar, [&] { paintAll(c); });
+  // The rest still shows the thumb where it was, so it stays there until an idle moves it.
+  const bool isCut = isCutByUpdate(c);
+  paintInBar(c, c.bar.layout.bar, [&] { isCut ? paintParts(c) : paintAll(c); });
 }
 
 void drawPart(Controller& c, Part part) {
