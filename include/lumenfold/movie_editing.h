@@ -48,8 +48,8 @@ inline constexpr Operation<2, 323, bool(Track source, Track destination)> TrackC
 
 /// Each track's span goes into a track that can share it, or into a new one. Samples of another
 /// movie go behind the last one of the media: whoever compresses on there begins with a key frame
-/// (forceKeyFrame). A movie whose language was never set goes on in that of its first
-/// scene. MovieSelectAlternates chooses anew, where later ones lack a language or bring one.
+/// (forceKeyFrame). A movie whose language was never set goes on in that of its first scene.
+/// MovieSelectAlternates chooses anew, where later ones lack a language or bring one.
 /// changedMeanwhileError means that the source's file was replaced, if only by a copy, and that the
 /// destination still reads the older one: save that and open it anew, and insert its pieces of that
 /// file again, too. Or the destination's own file was replaced, and the source is its newer

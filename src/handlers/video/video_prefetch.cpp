@@ -177,7 +177,7 @@ void VideoHandler::prefetch(TimeValue time, TimeValue lookAhead, bool forward, B
     if (!edit) return;
     const bool passed = forward ? time >= playRange_.end : time < playRange_.start;
     const TimeValue start = forward != passed ? from : from + 1;
-    // What is queued still doesn't lead to what comes now.
+    // What is queued still doesn't lead to what comes now: an idle does. Effects can't wait for it.
     cursor_ = {*edit, start, false,
                (!queue_.empty() && consumers_.empty()) || (from != time && !passed)};
   }
