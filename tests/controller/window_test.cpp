@@ -61,8 +61,8 @@ TEST_F(InWindow, WhatIsInvalidatedReturnsAtTheNextIdle) {
 TEST_F(InWindow, AnUpdateOfAPartLeavesNoOldThumbOrSelection) {
   open();
   MovieControllerEnableEditing(controller, true), run();
-  const auto update = [&](std::int16_t right) {
-    const Rectangle part{height, 0, 200, right};
+  const auto update = [&](std::int16_t right, std::int16_t top = height) {
+    const Rectangle part{top, 0, 200, right};
     WindowInvalidateRect(&part);
     WindowBeginUpdate(window);
     MovieControllerDraw(controller, window);
@@ -81,6 +81,12 @@ TEST_F(InWindow, AnUpdateOfAPartLeavesNoOldThumbOrSelection) {
   expectWhole("one on the way");
   select(800, 300), update(20);
   expectWhole("the selection");
+
+  SizeWindowRecord(window, 200, 120, false), run();
+  MovieSetTimeValue(movie, 300), update(200, 0);
+  const auto shown = platform::desktop::memory();
+  MovieControllerDraw(controller, window);
+  EXPECT_TRUE(platform::desktop::memory() == shown) << "all that a narrow window shows";
 }
 
 TEST_F(InWindow, APictureRecordsFrameAndBar) {

@@ -169,12 +169,13 @@ void paintAll(Controller& c) {
   c.bar.thumbDrawn = true;
 }
 
-/// An update of the window lets only a part of the bar through.
+/// An update of the window lets only a part through of what it shows of the bar.
 bool isCutByUpdate(const Controller& c) {
   const ToolboxWindow* window = listedWindow(c.bar.window);
-  if (!window || !isBeingUpdated(window, {})) return false;
+  if (!window || !isBeingUpdated(window, {})) return false;  // none of it: there is no update
   const Rectangle& port = window->portRect;
-  return !isBeingUpdated(window, offset(c.bar.layout.bar, -port.left, -port.top));
+  const Rectangle shown = intersection(c.bar.layout.bar, port);
+  return !isBeingUpdated(window, offset(shown, -port.left, -port.top));
 }
 
 Rectangle boundsBelow(const Controller& c, const Rectangle& box) {
