@@ -179,7 +179,8 @@ const OperationList alternateOperations{operations};
 }  // namespace
 
 void selectAlternateIn(MovieRecord& movie, std::int16_t group) {
-  chooseInGroup(movie, group, true, false);
+  constexpr bool languageRequired = true, mayBeEmpty = false;
+  chooseInGroup(movie, group, languageRequired, mayBeEmpty);
 }
 
 void enableAsOpened(TrackRecord& track) {
