@@ -1,9 +1,12 @@
 // Each call to the disk in turn fails while a movie is stored: then the error is answered, or all
 // was stored; and what was there before still opens.
 
+#include <dlfcn.h>
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "platform/system/files.h"
@@ -184,5 +187,74 @@ TEST(FailingDisk, SpoilsNoSamplesOfARecordingWhenAFilmIsFlattenedIntoItsFile) {
   }
 }
 
+/// While one is alive, each file has room up to an offset only; behind it there may be a hole.
+struct SmallDisk {
+  explicit SmallDisk(std::int64_t room) { end = room; }
+  ~SmallDisk() { end = std::numeric_limits<std::int64_t>::max(); }
+  SmallDisk(const SmallDisk&) = delete;
+  static inline std::int64_t end = std::numeric_limits<std::int64_t>::max();
+};
+
+TEST(FailingDisk, HasEverySampleThatItAcceptedAndNothingOfTheOthers) {
+  const MovieClientScope client;
+  for (const std::int16_t width : {8, 800, 8000}) {  // they wait for each other, or don't
+    SCOPED_TRACE(width);
+    const TestVideo video = {.width = width};
+    const TemporaryFolder folder;
+    const FileMovie movie(folder.spec("a.mov"));
+    int frames = 0;
+    const auto add = [&](Media media) {
+      addSamples(media, describeVideo(video), frameBytes(video, frames), 60);
+      ++frames;
+    };
+    const Track track = addTrack(movie, videoMediaType, 600, width, video.height, [&](Media media) {
+      const SmallDisk disk(1'500'000);
+      EXPECT_THROW(while (true) add(media), std::runtime_error);
+      const auto size = std::filesystem::file_size(folder.host("a.mov"));
+      EXPECT_THROW(add(media), std::runtime_error);
+      EXPECT_EQ(std::filesystem::file_size(folder.host("a.mov")), size);
+      EXPECT_LE(size, 16 + frames * frameBytes(video, 0).size());
+      mustWork(MediaCloseDataHandlers(media), "closing on the full disk");
+      mustWork(MediaOpenDataHandlers(media), "opening again");
+    });
+    EXPECT_GT(frames, 5);
+    for (int frame = 0; frame < frames; ++frame)
+      ASSERT_EQ(sampleAt(track, 60 * frame), frameBytes(video, frame)) << frame;
+  }
+}
+
+TEST(FailingDisk, AllocatesOnlyRoomThatItHas) {
+  const TemporaryFolder folder;
+  folder.write("a", "1234");
+  const FileSpec spec = folder.spec("a");
+  FileParamBlock block;
+  ASSERT_EQ(OpenFileSpecDataFork(&spec, FilePermission::readWrite, &block.file), noError);
+  const SmallDisk disk(1'000'000);
+  block.transfer = {nullptr, 1'000'000};
+  EXPECT_EQ(AllocateFileSpaceByParamBlock(&block), diskFullError);
+  EXPECT_EQ(block.transfer.actualCount, 0);
+  EXPECT_EQ(std::filesystem::file_size(folder.host("a")), 4u);
+  block.transfer = {nullptr, 10'000};
+  EXPECT_EQ(AllocateFileSpaceByParamBlock(&block), noError);
+  EXPECT_EQ(block.transfer.actualCount, 10'000);
+  EXPECT_EQ(std::filesystem::file_size(folder.host("a")), 10'004u);
+  CloseFileRef(block.file);
+}
+
 }  // namespace
 }  // namespace lumenfold
+
+extern "C" ssize_t pwrite(int file, const void* bytes, std::size_t count, off_t offset) {
+  static const auto next = reinterpret_cast<decltype(&pwrite)>(dlsym(RTLD_NEXT, "pwrite"));
+  const std::int64_t room = std::max<std::int64_t>(lumenfold::SmallDisk::end - offset, 0);
+  if (room > 0 || count == 0) return next(file, bytes, std::min<std::size_t>(count, room), offset);
+  errno = ENOSPC;
+  return -1;
+}
+
+extern "C" int fallocate(int file, int mode, off_t offset, off_t count) {
+  static const auto next = reinterpret_cast<decltype(&fallocate)>(dlsym(RTLD_NEXT, "fallocate"));
+  if (offset + count <= lumenfold::SmallDisk::end) return next(file, mode, offset, count);
+  errno = ENOSPC;
+  return -1;
+}

@@ -5,6 +5,7 @@
 
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
+#include "movie/core/steps.h"
 #include "movie/files/open_files.h"
 #include "movie/files/top_level_atoms.h"
 #include "storage/files/fork_conventions.h"
@@ -147,10 +148,16 @@ ErrorCode writeWaiting(const MovieFileEntry& entry) {
   return writeAt(entry.data.writing.file, entry.waitingOffset, entry.waiting);
 }
 
-void letWait(MovieFileEntry& entry, Bytes bytes, std::int32_t offset) {
+/// Begins a buffer within the room, which is a hole: zeros take the buffer's part from the disk
+/// first, or what was accepted could find it full later.
+ErrorCode letWait(MovieFileEntry& entry, Bytes bytes, std::int32_t offset) {
+  static std::uint8_t zeros[bufferSize];
+  const auto size = static_cast<std::size_t>(std::min(bufferSize, entry.roomEnd - offset));
+  if (const ErrorCode error = writeAt(entry.data.writing.file, offset, {zeros, size})) return error;
   entry.waiting.reserve(bufferSize);
   entry.waiting.assign(bytes.begin(), bytes.end());
   entry.waitingOffset = offset;
+  return noError;
 }
 
 /// Bytes that may wait get room for some buffers, so that what other programs append lies behind
@@ -162,13 +169,21 @@ ErrorCode appendToFork(MovieFileEntry& entry, Bytes bytes, std::int32_t* offset)
   if (const ErrorCode error = findEndForSamples(entry, &end)) return error;
   if (end + std::ssize(bytes) > longestFork) return diskFullError;
   giveOut(offset, end);
-  entry.checkedEnd = end + static_cast<std::int32_t>(bytes.size());
+  const auto settle = [&](ErrorCode error) {
+    if (error) SetFileLength(file, end);  // a full disk may have given a part
+    entry.checkedEnd = error ? end : end + static_cast<std::int32_t>(bytes.size());
+    return error;
+  };
   const bool mayWait = !bytes.empty() && bytes.size() < bufferSize && !entry.unbuffered &&
                        std::int64_t{end} + roomSize <= longestFork;
-  if (!mayWait || SetFileLength(file, end + roomSize) != noError) return writeAt(file, end, bytes);
-  letWait(entry, bytes, end);
-  entry.roomEnd = end + roomSize;
-  return noError;
+  if (mayWait) {
+    entry.roomEnd = end + roomSize;
+    if (settle(inTurn([&] { return SetFileLength(file, entry.roomEnd); },
+                      [&] { return letWait(entry, bytes, end); })) == noError)
+      return noError;
+    entry.unbuffered = true;  // a full disk takes milliseconds to refuse, each time
+  }
+  return settle(writeAt(file, end, bytes));
 }
 
 bool hasRoomFor(const MovieFileEntry& entry, Bytes bytes) {
@@ -181,8 +196,9 @@ ErrorCode appendToRoom(MovieFileEntry& entry, Bytes bytes, std::int32_t* offset)
   if (bytes.size() <= bufferSize - entry.waiting.size()) {
     entry.waiting.insert(entry.waiting.end(), bytes.begin(), bytes.end());
   } else {
-    if (const ErrorCode error = writeWaiting(entry)) return error;
-    letWait(entry, bytes, end);
+    if (const ErrorCode error =
+            inTurn([&] { return writeWaiting(entry); }, [&] { return letWait(entry, bytes, end); }))
+      return error;
   }
   giveOut(offset, end);
   entry.checkedEnd = endOfWaiting(entry);
@@ -197,10 +213,8 @@ ErrorCode append(FileReference file, std::int32_t* count, const void* data, std:
   if (!entry) return movieFileNotOpenError;
   if (!entry->data.writing.is(file)) return fileLockedError;
   const Bytes bytes = {static_cast<const std::uint8_t*>(data), static_cast<std::size_t>(size)};
-  ErrorCode error = noError;
-  if (hasRoomFor(*entry, bytes)) {
-    error = appendToRoom(*entry, bytes, offset);
-  } else {
+  ErrorCode error = hasRoomFor(*entry, bytes) ? appendToRoom(*entry, bytes, offset) : diskFullError;
+  if (error == diskFullError) {
     entries.unlock();  // reads go on while another program has the file
     const ForkLock fork(file);
     entries.lock();

@@ -163,6 +163,11 @@ bool SetEndOfFile(FileHandle file, std::int64_t size) {
   return !failsOnRequest() && ::ftruncate(static_cast<int>(file), size) == 0;
 }
 
+bool reserveSpace(FileHandle file, std::int64_t offset, std::int64_t count) {
+  return !failsOnRequest() &&
+         ::fallocate(static_cast<int>(file), FALLOC_FL_KEEP_SIZE, offset, count) == 0;
+}
+
 bool FlushFileBuffers(FileHandle file) {
   return !failsOnRequest() && ::fsync(static_cast<int>(file)) == 0;
 }

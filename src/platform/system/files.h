@@ -49,6 +49,8 @@ std::int64_t WriteFile(FileHandle file, std::int64_t offset, const void* buffer,
 
 std::int64_t GetFileSize(FileHandle file);  // -1 on failure
 bool SetEndOfFile(FileHandle file, std::int64_t size);
+/// Takes room from the disk for a part of a file. Not every disk can.
+bool reserveSpace(FileHandle file, std::int64_t offset, std::int64_t count);
 bool FlushFileBuffers(FileHandle file);
 
 /// Whether the path leads to this file, and not to another that has taken its place.

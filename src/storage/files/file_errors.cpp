@@ -27,6 +27,7 @@ ErrorCode fileErrorOf(int errorNumber) {
       return tooManyFilesError;
     case ENOSPC:
     case EDQUOT:
+    case EFBIG:
       return diskFullError;
     case EROFS:
       return writeProtectedError;

@@ -263,6 +263,16 @@ ErrorCode setForkPosition(FileReference reference, std::int16_t positioning, std
   return error ? error : movePosition(*open, positioning, offset);
 }
 
+/// Whether a part of a fork, which may be a hole, gets room. An interrupted call, or a disk that
+/// has no such service, doesn't say that there is none.
+static bool takeFromDisk(FileReference reference, std::int64_t offset, std::int64_t count) {
+  const auto open = findOpenFork(reference);
+  if (!open) return true;
+  const TransferScope scope(*open);
+  return platform::reserveSpace(open->file, open->fork->place.range.start + offset, count) ||
+         lastFileError() != diskFullError;
+}
+
 ErrorCode allocateFileSpace(FileReference reference, std::int32_t* count) {
   const std::int32_t wanted = *count;
   *count = 0;
@@ -270,9 +280,13 @@ ErrorCode allocateFileSpace(FileReference reference, std::int32_t* count) {
   if (wanted < 0) return parameterError;
   if (const ErrorCode error = forkLength(reference, &length)) return error;
   if (std::int64_t{length} + wanted > longestFork) return diskFullError;
-  const ErrorCode error = setForkLength(reference, length + wanted);
-  if (error == noError) *count = wanted;
-  return error;
+  if (const ErrorCode error = setForkLength(reference, length + wanted)) return error;
+  if (!takeFromDisk(reference, length, wanted)) {
+    setForkLength(reference, length);
+    return diskFullError;
+  }
+  *count = wanted;
+  return noError;
 }
 
 }  // namespace lumenfold
