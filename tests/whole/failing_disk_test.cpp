@@ -5,10 +5,12 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <cerrno>
 
+#include "frame/owned_handle.h"
 #include "platform/system/files.h"
 #include "support/temporary_folder.h"
 #include "support/test_movies.h"
@@ -187,6 +189,48 @@ TEST(FailingDisk, SpoilsNoSamplesOfARecordingWhenAFilmIsFlattenedIntoItsFile) {
   }
 }
 
+TEST(FailingDisk, LeavesNothingOfAFirstSaveThatItRefused) {
+  const MovieClientScope client;
+  for (int call = 1, failed = true; failed; ++call) {
+    SCOPED_TRACE(call);
+    const TemporaryFolder folder;
+    const FileSpec spec = folder.spec("a.mov");
+    FileMovie movie(spec, 0);
+    addVideoTrack(movie, oldVideo);
+    std::int16_t id = 0;
+    platform::failFileCall(call, ENOSPC);
+    const ErrorCode error = MovieFileAddResource(movie, movie.file(), &id, nullptr);
+    failed = platform::stopFailingFileCalls();
+    EXPECT_EQ(id, error ? 0 : 128);
+    if (!error) continue;
+    TrackDispose(MovieGetTrackByIndex(movie, 1));
+    addVideoTrack(movie, newVideo);
+    movie.save(0);
+    EXPECT_TRUE(holds(spec, newVideo));
+  }
+}
+
+/// The program may be killed any time.
+TEST(FailingDisk, HasTheSamplesInAnotherFileOnceAFilmIsSaved) {
+  const MovieClientScope client;
+  for (const Place& place : places) {
+    SCOPED_TRACE(place.name);
+    const TemporaryFolder folder;
+    folder.write("samples", "");
+    const FileSpec elsewhere = folder.spec("samples");
+    OwnedHandle locator;
+    ASSERT_EQ(MakeFileLocator(&elsewhere, locator.place(), false), noError);
+    const FileMovie movie(folder.spec("a.mov"), place.creationFlags);
+    const Track track = MovieNewTrack(movie, 8 * fixedOne, 6 * fixedOne, 0);
+    const Media media = TrackNewMedia(track, videoMediaType, 600, locator, fileReferenceType);
+    ASSERT_EQ(MediaOpenDataHandlers(media), noError);
+    addSamples(media, describeVideo({}), frameBytes({}, 0), 60);
+    std::int16_t id = place.id;
+    EXPECT_EQ(MovieFileAddResource(movie, movie.file(), &id, nullptr), noError);
+    EXPECT_NE(folder.read("samples").find(frameBytes({}, 0)), std::string::npos);
+  }
+}
+
 /// While one is alive, each file has room up to an offset only; behind it there may be a hole.
 struct SmallDisk {
   explicit SmallDisk(std::int64_t room) { end = room; }
@@ -241,8 +285,37 @@ TEST(FailingDisk, AllocatesOnlyRoomThatItHas) {
   CloseFileRef(block.file);
 }
 
+/// How long the file is on the disk that a program has waited for last.
+std::int64_t lengthOnDisk = 0;
+
+/// After a power cut the map would lead nowhere.
+TEST(FailingDisk, HasAResourceThatHasGrownBeforeItsMapLeadsThere) {
+  const TemporaryFolder folder;
+  CreateResourceFileByName(CountedString(folder.path("a")));
+  const ResourceFileRef file = OpenResourceFileByName(CountedString(folder.path("a")));
+  const Handle resource = newHandle("old");
+  AddResourceToCurrentFile(resource, "TEST"_4cc, 1, CountedString());
+  UpdateResourceFile(file);
+  ResizeHandle(resource, 10'000);
+  MarkResourceChanged(resource);
+  WriteChangedResource(resource);
+  EXPECT_EQ(LastResourceError(), noError);
+  folder.write("cut.#Res", folder.read("a.#Res").substr(0, lengthOnDisk));
+  CloseResourceFile(file);
+  const ResourceFileRef cut = OpenResourceFileByName(CountedString(folder.path("cut")));
+  EXPECT_EQ(contentsOf(LoadResourceByIdInCurrentFile("TEST"_4cc, 1)).size(), 10'000u);
+  CloseResourceFile(cut);
+}
+
 }  // namespace
 }  // namespace lumenfold
+
+extern "C" int fsync(int file) {
+  static const auto next = reinterpret_cast<decltype(&fsync)>(dlsym(RTLD_NEXT, "fsync"));
+  struct stat status;
+  if (::fstat(file, &status) == 0) lumenfold::lengthOnDisk = status.st_size;
+  return next(file);
+}
 
 extern "C" ssize_t pwrite(int file, const void* bytes, std::size_t count, off_t offset) {
   static const auto next = reinterpret_cast<decltype(&pwrite)>(dlsym(RTLD_NEXT, "pwrite"));

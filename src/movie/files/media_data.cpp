@@ -260,17 +260,6 @@ void forgetWaiting(FileReference file, std::int32_t from) {
   if (appender && appender->waitingOffset >= from) appender->waiting.clear();
 }
 
-ErrorCode flushAddedSamples(const FileSpec& file) {
-  FileReference fork = 0;
-  {
-    const std::lock_guard lock(openMovieFiles.mutex);
-    for (const MovieFileEntry& entry : openMovieFiles.entries)
-      if (entry.data.writing.uses > 0 && isSameFile(entry.spec.path(), file.path()))
-        fork = entry.data.writing.file;
-  }
-  return fork ? flush(fork) : noError;
-}
-
 ErrorCode sourceOfFork(FileReference fork, ByteSource* out) {
   out->read = [fork](std::int32_t offset, std::span<std::uint8_t> to) {
     auto count = static_cast<std::int32_t>(to.size());

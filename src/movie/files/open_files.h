@@ -64,9 +64,6 @@ ErrorCode writeOutWaiting(MovieFileEntry& entry);
 /// Drops the bytes that wait for a data fork if they lie behind the offset, where it is to be cut.
 void forgetWaiting(FileReference file, std::int32_t from);
 
-/// Brings the samples that are being added to a file to the disk.
-ErrorCode flushAddedSamples(const FileSpec& file);
-
 /// When a client goes: its samples are written, and its forks stay open.
 void forgetMovieFiles(const MovieClient& client);
 

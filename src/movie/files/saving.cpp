@@ -37,6 +37,24 @@ bool hasNoSamplesLeft(const MovieRecord& movie, Handle locator) {
          holdsSamplesOf(movie, movie.defaultDataReference, movie.defaultDataReferenceType);
 }
 
+/// The samples that are being added to other forks come to the disk before the movie does.
+ErrorCode flushSamplesElsewhere(const MovieRecord& movie, FileReference fork) {
+  std::vector<FileReference> others;
+  {
+    const std::lock_guard lock(openMovieFiles.mutex);
+    for (const MovieFileEntry& entry : openMovieFiles.entries)
+      if (entry.data.writing.uses > 0 && !entry.data.writing.is(fork))
+        others.push_back(entry.data.writing.file);
+  }
+  for (const FileReference other : others) {
+    OwnedHandle locator;
+    if (FileRefToLocator(other, locator.place()) == noError &&
+        holdsSamplesOf(movie, locator, fileReferenceType))
+      if (const ErrorCode error = MovieFileFlush(other)) return error;
+  }
+  return noError;
+}
+
 /// A movie's atom as a file will hold it.
 struct WrittenMovie {
   FileSpec file;
@@ -49,12 +67,9 @@ struct WrittenMovie {
     followDefaultFile(**movie, locator, fileReferenceType);
     if (hasLostItsSamples(**movie, file, locator)) return changedMeanwhileError;
     atom = OwnedHandle(AllocateHandle(0));
-    return atom ? writeMovieToHandle(movie, atom, locator) : memoryFullError;
-  }
-
-  /// The samples that are being added to the data fork come to the disk before the movie does.
-  ErrorCode writeForResource(Movie movie, FileReference fork) {
-    return inTurn([&] { return write(movie, fork); }, [&] { return flushAddedSamples(file); });
+    if (!atom) return memoryFullError;
+    return inTurn([&] { return writeMovieToHandle(movie, atom, locator); },
+                  [&] { return flushSamplesElsewhere(**movie, fork); });
   }
 
   /// Whether it may take the place of a movie that the file has. That may be the same film, moved
@@ -236,26 +251,30 @@ class MovieResources {
 ErrorCode addAsResource(Movie movie, FileReference file, std::int16_t* id, ConstCountedText name,
                         std::optional<StoredMovie>* saved) {
   WrittenMovie written;
-  if (const ErrorCode error = written.writeForResource(movie, file)) return error;
+  if (const ErrorCode error = written.write(movie, file)) return error;
   const MovieResources resources(file);
   if (resources.error()) return resources.error();
   std::int16_t chosen = id ? *id : 0;
   if (chosen == 0)
     for (chosen = firstMovieId; resources.find(chosen);) ++chosen;
-  giveOut(id, chosen);
   AddResourceToCurrentFile(written.atom, movieResourceType, chosen, CountedString(nameOf(name)));
+  if (const ErrorCode error = LastResourceError()) return error;
   StoredMovie identity = identifyMovie(written.file, chosen, written.atom);
-  const ErrorCode error = inTurn([&] { return LastResourceError(); },
-                                 [&] { return resources.writeOut(written.atom.release()); });
-  if (!error) *saved = std::move(identity);
-  return error;
+  if (const ErrorCode error = resources.update()) {
+    RemoveResourceFromFile(written.atom);  // or it would come before the one that is saved next
+    return error;
+  }
+  FreeResourceHandle(written.atom.release());
+  giveOut(id, chosen);
+  *saved = std::move(identity);
+  return noError;
 }
 
 ErrorCode rewriteResource(Movie movie, FileReference file, std::int16_t id, ConstCountedText name,
                           std::optional<StoredMovie>* saved) {
   if (!FileRefIsWritable(file)) return permissionError;
   WrittenMovie written;
-  if (const ErrorCode error = written.writeForResource(movie, file)) return error;
+  if (const ErrorCode error = written.write(movie, file)) return error;
   const MovieResources resources(file);
   if (resources.error()) return resources.error();
   const Handle resource = resources.find(id);
