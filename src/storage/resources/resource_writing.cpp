@@ -237,14 +237,18 @@ ErrorCode raiseVersion(ResourceMap& map) {
   return error;
 }
 
-/// The stored map leads other programs to an item that has moved. One that is new, or has another
-/// name now, waits for the next update.
+/// The stored map leads other programs to an item that has moved, once the disk has that: after a
+/// power cut it could lead nowhere. One that is new, or has another name now, waits for the next
+/// update.
 ErrorCode storePlace(const ResourceRecord& record, std::int64_t item) {
   std::unique_ptr<ResourceMap> stored;
   if (const ErrorCode error = readResourceMap(record.map->file, &stored)) return error;
   ResourceRecord* const there = stored->find(record.type, record.id);
   if (!there || there->item != record.item) return noError;
   there->item = item;
+  FileParamBlock block;
+  block.file = record.map->file;
+  if (const ErrorCode error = FlushFileByParamBlock(&block)) return error;
   const auto bytes = stored->write(stored->header);
   return bytes.size() == stored->header.mapLength
              ? writeFork(record.map->file, stored->header.mapOffset, bytes)
