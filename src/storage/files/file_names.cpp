@@ -91,6 +91,10 @@ ErrorCode deleteWithFork(std::string_view name) {
   ForkPlace fork;
   const ErrorCode search = findResourceFork(path, &fork);
   if (search != noError && search != noForkConventionError) return search;
+  if (search == noError) {  // resources that stay would become the next file's of this name
+    const auto resources = platform::GetFileAttributesExA(fork.path);
+    if (resources && resources->readOnly) return fileLockedError;
+  }
   const ErrorCode error = deleteFile(path);
   if (error != noError && error != fileNotFoundError) return error;  // the file keeps its resources
   if (search != noError) return error;

@@ -107,12 +107,15 @@ ErrorCode flush(FileParamBlock* block) {
   return error;
 }
 
+/// A fork that is open for reading has nothing to wait for, and its disk may refuse that.
 ErrorCode flushAll(Word, Word) {
+  ErrorCode error = noError;
   for (const auto& open : allOpenForks()) {
     const TransferScope scope(*open);
-    if (!open->deferred) platform::FlushFileBuffers(open->file);
+    if (!open->deferred && open->writable && !platform::FlushFileBuffers(open->file))
+      error = lastFileError();
   }
-  return noError;
+  return error;
 }
 
 // ---- Length and position -----------------------------------------------------------------------

@@ -211,9 +211,12 @@ TEST_F(Files, AFailingDiskIsReported) {
   folder.write("a", "1234");
   const FileReference file = open("a");
   EXPECT_EQ(write(file, "1"), noError);
-  for (const auto& [reason, error] : {std::pair{ENOSPC, diskFullError}, {EIO, inputOutputError}}) {
+  for (const auto& [reason, error] :
+       {std::pair{ENOSPC, diskFullError}, {EFBIG, diskFullError}, {EIO, inputOutputError}}) {
     platform::failFileCall(1, reason);
     EXPECT_EQ(write(file, "x"), error);
+    platform::failFileCall(1, reason);
+    EXPECT_EQ(FlushAllFiles(0, 0), error);
   }
   platform::failFileCall(1, EIO);
   EXPECT_EQ(read(file, 1, inputOutputError), "");

@@ -476,6 +476,10 @@ TEST_F(Forks, GoWithTheirFile) {
   EXPECT_NE(DeleteFileSpec(&spec), noError);
   platform::stopFailingFileCalls();
   EXPECT_TRUE(folder.has("%b"));
+  std::filesystem::permissions(folder.host("%b"), std::filesystem::perms::owner_read);
+  EXPECT_EQ(DeleteFileSpec(&spec), fileLockedError);
+  EXPECT_TRUE(folder.has("b"));
+  std::filesystem::permissions(folder.host("%b"), std::filesystem::perms::owner_all);
   EXPECT_EQ(DeleteFileSpec(&spec), noError);
   EXPECT_FALSE(folder.has("b") || folder.has("%b"));
   EXPECT_EQ(DeleteFileSpec(&spec), fileNotFoundError);
