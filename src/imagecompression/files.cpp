@@ -5,6 +5,7 @@
 #include <string>
 
 #include "frame/operations.h"
+#include "storage/files/open_forks.h"
 #include "storage/resources/resource_files.h"
 
 namespace lumenfold {
@@ -94,12 +95,13 @@ ResourcesOfFile::~ResourcesOfFile() {
 }
 
 TemporaryFile::TemporaryFile(FileReference beside)
-    : file_(CreateSiblingTemporaryFile(beside, &spec_)) {}
+    : file_(CreateSiblingTemporaryFile(beside, &spec_)) {
+  // Without a name it goes with the program, also when that is killed.
+  if (const auto open = findOpenFork(file_)) platform::deleteOpen(spec_.path(), open->file);
+}
 
 TemporaryFile::~TemporaryFile() {
-  if (file_ < 0) return;
-  CloseFileRef(file_);
-  DeleteFileSpec(&spec_);
+  if (file_ >= 0) CloseFileRef(file_);
 }
 
 }  // namespace lumenfold
