@@ -69,7 +69,8 @@ inline constexpr Operation<0x20, 48,
 /// UpdateResourceFile first. To drop the changes, set the file's attributes to resourceFileReadOnly
 /// before; what was written at once, as by WriteChangedResource, may stay.
 inline constexpr Operation<0x20, 3, void(ResourceFileRef)> CloseResourceFile;
-/// Writes what has changed. On failure the file keeps its old contents and the changes their marks.
+/// Writes what has changed. The file keeps its old contents until the disk has the new ones; on
+/// failure the changes keep their marks.
 /// Once it has been written otherwise, by another program or through another reference, the answer
 /// is changedMeanwhileError: open it anew.
 inline constexpr Operation<0x20, 38, void(ResourceFileRef)> UpdateResourceFile;
@@ -155,7 +156,8 @@ inline constexpr Operation<0x20, 37, void(Handle)> RemoveResourceFromFile;
 inline constexpr Operation<0x20, 30, void(Handle, std::int16_t id, ConstCountedText name)>
     SetResourceIdAndName;
 inline constexpr Operation<0x20, 36, void(Handle)> MarkResourceChanged;
-/// Writes a changed resource's data at once.
+/// Writes a changed resource's data at once, over the old where it fits: a power cut may leave a
+/// part of each. UpdateResourceFile keeps the old version until the new one is there.
 inline constexpr Operation<0x20, 39, void(Handle)> WriteChangedResource;
 
 // Stored data, past the handle: bytes in the file's order
@@ -163,6 +165,9 @@ inline constexpr Operation<0x20, 39, void(Handle)> WriteChangedResource;
 inline constexpr Operation<0x20, 49,
                            void(Handle, std::int32_t offset, void* buffer, std::int32_t count)>
     ReadResourcePart;
+/// A part that reaches beyond the resource's end stores all of it anew, and the old room stays
+/// taken until the next update. So set the size first with SetResourceDataSize: written by the
+/// kilobyte without that, a resource fills the file, and is refused, at some 180 KB.
 inline constexpr Operation<
     0x20, 50, void(Handle, std::int32_t offset, const void* buffer, std::int32_t count)>
     WriteResourcePart;
