@@ -24,12 +24,12 @@ using Files = std::map<std::string, std::string>;  // by name
 
 /// What a power cut leaves of a folder. While a program waits for a file, what it has overwritten
 /// since the last wait comes to the disk in any order, and a new length behind it. A wait for the
-/// folder brings the names there.
+/// folder brings the names there. Of a program that is killed all is there, but half of a write.
 class Disk {
  public:
-  explicit Disk(const TemporaryFolder& folder) {
-    for (const auto& entry : fs::directory_iterator(folder.host("")))
-      contents_[numberOf(entry)] = folder.read(entry.path().filename());
+  explicit Disk(const TemporaryFolder& folder) : folder_(folder) {
+    for (const auto& [name, contents] : filesNow())
+      contents_[numberOf(folder.host(name))] = contents;
     noteNames(folder.host(""));
     present = this;
   }
@@ -42,11 +42,13 @@ class Disk {
       if (contents_.contains(number)) files[name] = contents_.at(number);
     return files;
   }
-  /// Whatever a cut could have left since this was asked last.
+  /// Whatever a cut or a kill could have left since this was asked last.
   std::set<Files> takeCuts() { return std::exchange(cuts_, {}); }
 
+  /// When half of it is written.
   void write(int file, std::string_view bytes, std::size_t offset) {
     writes_[numberOf(pathOf(file))].emplace_back(offset, bytes);
+    cuts_.insert(filesNow());
   }
 
   void waitFor(int file) {
@@ -59,8 +61,10 @@ class Disk {
       if (offset >= before.size()) continue;
       const std::string_view within = std::string_view(bytes).substr(0, before.size() - offset);
       all.replace(offset, within.size(), within);
-      contents = before;
-      cuts_.insert((contents.replace(offset, within.size(), within), files()));
+      for (const std::size_t size : {within.size() / 2, within.size()}) {
+        contents = before;
+        cuts_.insert((contents.replace(offset, size, within, 0, size), files()));
+      }
     }
     contents = all;
     cuts_.insert(files());
@@ -77,12 +81,19 @@ class Disk {
     ::stat(path.c_str(), &status);
     return status.st_ino;
   }
+  Files filesNow() const {
+    Files files;
+    for (const auto& entry : fs::directory_iterator(folder_.host("")))
+      files[entry.path().filename()] = folder_.read(entry.path().filename());
+    return files;
+  }
   void noteNames(const fs::path& folder) {
     names_.clear();
     for (const auto& entry : fs::directory_iterator(folder))
       names_[entry.path().filename()] = numberOf(entry);
   }
 
+  const TemporaryFolder& folder_;
   std::map<std::string, ino_t> names_;
   std::map<ino_t, std::string> contents_;
   std::map<ino_t, std::vector<std::pair<std::size_t, std::string>>> writes_;
@@ -114,9 +125,10 @@ class Recording {
     mustWork(TrackInsertMedia(track_, 60 * frames_, 60 * frames_, 60, fixedOne), "inserting");
     ++frames_;
   }
-  /// The note grows each time, and with it the movie: it never fits where the last one is.
+  /// The note grows, stays or shrinks, and with it the movie.
   void save(int version) {
-    const std::string note(100 * version, 'x');
+    constexpr int sizes[] = {100, 200, 200, 300, 100, 500, 600, 600, 900, 400, 900};
+    const std::string note(sizes[version - 1], char(version));
     UserDataSetItem(MovieGetUserData(film_), note.data(), note.size(), "note"_4cc, 1);
     MovieSetPreferredVolume(film_, version);
     std::int16_t id = id_;
@@ -133,14 +145,18 @@ class Recording {
   int frames_ = 0;
 };
 
-/// 0 when the film doesn't open, or a frame isn't what was recorded.
+/// 0 when the film doesn't open, is of several versions, or a frame isn't what was recorded.
 int versionOf(const FileSpec& spec) try {
   const OwnedMovie film = openMovie(spec);
   if (!film) return 0;
   const Track track = MovieGetTrackByIndex(film, 1);
   for (int frame = 0; frame < TrackGetDuration(track) / 60; ++frame)
     if (sampleAt(track, 60 * frame) != frameBytes({}, frame)) return 0;
-  return MovieGetPreferredVolume(film);
+  const int version = MovieGetPreferredVolume(film);
+  const TestHandle note;
+  UserDataGetItem(MovieGetUserData(film), note, "note"_4cc, 1);
+  const std::string bytes = note.bytes();
+  return std::ranges::count(bytes, char(version)) == std::ssize(bytes) ? version : 0;
 } catch (const std::runtime_error&) {
   return 0;
 }
@@ -243,8 +259,10 @@ TEST(KilledPrograms, LeaveAFilmAsItWasSavedLast) {
 
 extern "C" ssize_t pwrite(int file, const void* bytes, std::size_t count, off_t offset) {
   static const auto next = reinterpret_cast<decltype(&pwrite)>(dlsym(RTLD_NEXT, "pwrite"));
-  if (auto* const disk = lumenfold::Disk::present)
+  if (auto* const disk = lumenfold::Disk::present) {
+    next(file, bytes, count / 2, offset);
     disk->write(file, {static_cast<const char*>(bytes), count}, offset);
+  }
   return next(file, bytes, count, offset);
 }
 

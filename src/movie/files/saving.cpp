@@ -17,6 +17,7 @@
 #include "movie/files/top_level_atoms.h"
 #include "storage/files/fork_conventions.h"
 #include "storage/files/fork_lock.h"
+#include "storage/files/forks.h"
 #include "storage/resources/resource_files.h"
 
 namespace lumenfold {
@@ -110,8 +111,10 @@ class DataForkSaver {
     const auto room = std::ranges::find_if(rooms, [&](const TopLevelAtom& each) {
       return each.size == size() || each.size >= size() + atomHeaderSize;
     });
-    return room != rooms.end() ? fill(*room)
-                               : inTurn([&] { return append(); }, [&] { return retireOthers(); });
+    if (room != rooms.end()) return room->type == freeAtom ? fill(*room) : replace(*room);
+    // It has outgrown several, and goes on: without room to grow, each save would leave one more.
+    const std::int32_t spare = rooms.size() > 1 ? size() : 0;
+    return inTurn([&] { return append(spare); }, [&] { return retireOthers(); });
   }
 
   StoredMovie identity() const { return identifyMovie(movie_.file, movieInDataFork, movie_.atom); }
@@ -147,28 +150,57 @@ class DataForkSaver {
         [this](const TopLevelAtom& atom) { return writeHeader(atom.offset, atom.size, atom.type); };
   }
 
-  /// In front of a new atom for further samples.
-  ErrorCode append() {
-    if (const ErrorCode error = write(top_.end, bytesOf(movie_.atom))) return error;
-    if (const auto& open = top_.openEnded)
-      if (const ErrorCode error = writeHeader(open->offset, top_.end - open->offset, open->type))
-        return error;
-    return writeHeader(top_.end + size(), 0, mediaDataAtom);
+  /// With room to grow, if the disk has that, and in front of a new atom for further samples.
+  ErrorCode append(std::int32_t spare = 0) {
+    const std::uint32_t end = top_.end + size();
+    const auto& open = top_.openEnded;
+    const ErrorCode error = inTurn(
+        [&] { return write(top_.end, bytesOf(movie_.atom)); },
+        [&] {
+          std::int32_t room = spare + atomHeaderSize;
+          if (spare && allocateFileSpace(fork_, &room) != noError) spare = 0;
+          return spare ? writeHeader(end, spare, freeAtom) : noError;
+        },
+        [&] {
+          return open ? writeHeader(open->offset, top_.end - open->offset, open->type) : noError;
+        },
+        [&] { return writeHeader(end + spare, 0, mediaDataAtom); },
+        [&] { return MovieFileFlush(fork_); });
+    if (error) cutBack(source_.size);  // a full disk may have taken a part
+    return error;
+  }
+
+  /// Takes back what was appended. Other programs go on with their samples where the fork ends, so
+  /// that must lie within its last atom again.
+  ErrorCode cutBack(std::int32_t end) {
+    const auto& open = top_.openEnded;
+    return inTurn([&] { return open ? writeHeader(open->offset, 0, open->type) : noError; },
+                  [&] { return SetFileLength(fork_, end); });
+  }
+
+  /// While the present movie's place is written, a copy behind all else is the film. Only a full
+  /// disk or file has none.
+  ErrorCode replace(const TopLevelAtom& present) {
+    const ErrorCode error = withoutReports([&] { return append(); });
+    if (error) return error == diskFullError ? fill(present) : error;
+    const TopLevelAtom room = {{present.size, freeAtom}, present.offset};
+    const std::int32_t end = room.offset + static_cast<std::int32_t>(room.size);
+    return inTurn([&] { return fill(room); }, [&] { return cutBack(std::max(source_.size, end)); });
   }
 
   /// A free room stays free until the disk has the movie behind its header, and is free again after
   /// a failure. One that has the present movie gets that back.
   ErrorCode fill(const TopLevelAtom& room) {
+    const auto unite = [&] { return writeHeader(room.offset, room.size, room.type); };
     if (room.type == freeAtom) {
-      const auto free = [&] { return writeHeader(room.offset, room.size, freeAtom); };
-      const ErrorCode error = inTurn(free, [&] { return fillAndRetire(room); });
-      if (error) free();
+      const ErrorCode error = inTurn(unite, [&] { return fillAndRetire(room); });
+      if (error) unite();
       return error;
     }
     const std::uint32_t there = source_.size - room.offset;  // of the last atom there may be less
     std::vector<std::uint8_t> present(std::min({room.size, size() + atomHeaderSize, there}));
     if (const ErrorCode error = source_.read(room.offset, present)) return error;
-    const ErrorCode error = fillAndRetire(room);
+    const ErrorCode error = inTurn(unite, [&] { return fillAndRetire(room); });
     if (error) write(room.offset, present);
     return error;
   }

@@ -73,15 +73,14 @@ std::vector<TopLevelAtom> roomsForMovies(const TopLevel& top) {
   const auto isFree = [](const AtomHeader& atom) {
     return atom.type == freeAtom || (atom.type == mediaDataAtom && atom.size == atomHeaderSize);
   };
-  std::int32_t endOfFree = -1;
+  std::int32_t endOfRoom = -1;
   for (const TopLevelAtom& atom : top.atoms) {
-    if (!isFree(atom)) {
-      if (atom.type == movieResourceType) rooms.push_back(atom);
-      continue;
-    }
-    if (endOfFree != atom.offset) rooms.push_back({{0, freeAtom}, atom.offset});
+    const bool isMovie = atom.type == movieResourceType;
+    if (!isMovie && !isFree(atom)) continue;
+    if (isMovie || endOfRoom != atom.offset)
+      rooms.push_back({{0, isMovie ? movieResourceType : freeAtom}, atom.offset});
     rooms.back().size += atom.size;
-    endOfFree = atom.offset + static_cast<std::int32_t>(atom.size);
+    endOfRoom = atom.offset + static_cast<std::int32_t>(atom.size);
   }
   return rooms;
 }

@@ -29,7 +29,7 @@ ErrorCode findMovieAtom(const ByteSource& source, TopLevelAtom* out);
 bool isCutOff(const TopLevel& top, std::int32_t endOfFork);
 
 /// Where a movie can be written: each movie that is there, and the free atoms. Neighbouring ones
-/// are one room, with the empty atoms for samples between them.
+/// are one room, with the empty atoms for samples between them, and with a movie in front.
 std::vector<TopLevelAtom> roomsForMovies(const TopLevel& top);
 
 /// Frees the room of all movies, except one that was written at an offset. The new movie must be

@@ -258,10 +258,13 @@ TEST_F(MovieFiles, AnUpdateInTheDataForkUsesTheRoomThatThereIs) {
   setNote(made, 100);
   made.save();
   const FileReference file = openForWriting();
-  const std::pair<std::size_t, const char*> steps[] = {{100, "mdat moov mdat"},
-                                                       {92, "mdat moov free mdat"},
-                                                       {88, "mdat free free mdat moov mdat"},
-                                                       {10, "mdat moov free free mdat"}};
+  const std::pair<std::size_t, const char*> steps[] = {
+      {100, "mdat moov mdat"},
+      {92, "mdat moov free mdat"},
+      {88, "mdat moov free mdat"},
+      {95, "mdat free free mdat moov mdat"},
+      {200, "mdat free free mdat free mdat moov free mdat"},
+      {10, "mdat moov free free free mdat"}};
   for (const auto& [size, atoms] : steps) {
     setNote(made, size);
     ASSERT_EQ(MovieFileUpdateResource(made, file, movieInDataFork, nullptr), 0);
@@ -300,6 +303,8 @@ TEST_F(MovieFiles, AFileStaysSmallWhenItsMovieGrowsAndIsSavedOften) {
     const FileReference file = openForWriting();
     constexpr int entries = 200, entrySize = 60;
     for (int entry = 1; entry <= entries; ++entry) {
+      std::int32_t count = 4;  // of samples, between which each movie would leave its room
+      ASSERT_EQ(MovieFileAppendMediaData(file, &count, "data", nullptr), noError);
       setNote(made, entry * entrySize);
       ASSERT_EQ(save(made, file), 0);
     }
@@ -314,6 +319,21 @@ TEST_F(MovieFiles, AFileStaysSmallWhenItsMovieGrowsAndIsSavedOften) {
     std::int16_t id = movieInDataFork;
     return MovieFileAddResource(movie, file, &id, nullptr);
   });
+}
+
+TEST_F(MovieFiles, ASmallerMovieIsSavedAfterOneThatWasTooLargeForItsFile) {
+  FileMovie made(spec);
+  made.save();
+  const std::size_t size = plain::top(folder.read("a.mov")).find("moov").payload.size();
+  const FileReference file = openForWriting();
+  constexpr std::int32_t room = 3000;
+  ASSERT_EQ(SetFileLength(file, 0x7FFFFFFF - room), noError);
+  // All of the first fits, but for the atom behind it.
+  for (const auto& [left, expected] : {std::pair{4, diskFullError}, {100, noError}}) {
+    setNote(made, room - left - size - 24);
+    EXPECT_EQ(MovieFileUpdateResource(made, file, movieInDataFork, nullptr), expected);
+  }
+  MovieFileClose(file);
 }
 
 TEST_F(MovieFiles, ASmallerMovieIsSavedAfterOneThatWasTooLargeForItsResource) {
