@@ -1,5 +1,5 @@
-// A film is saved now and then while it is recorded, and the power fails or the program is killed.
-// Then it is there as it was saved last.
+// A film is saved now and then while it is recorded, and the power fails, the program is killed or
+// the disk is full. Then it is there as it was saved last.
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>
@@ -99,6 +99,9 @@ class Disk {
   std::map<ino_t, std::vector<std::pair<std::size_t, std::string>>> writes_;
   std::set<Files> cuts_;
 };
+
+/// How long files can grow on a full disk.
+std::size_t endOfDisk = std::string::npos;
 
 struct Place {
   const char* name;
@@ -254,6 +257,22 @@ TEST(KilledPrograms, LeaveAFilmAsItWasSavedLast) {
   for (const Place& place : places) EXPECT_EQ(versionOf(folder.spec(place.name)), 1) << place.name;
 }
 
+TEST(FullDisks, TakeAFilmThatFitsAfterOnesThatDoNot) {
+  const MovieClientScope client;
+  const TemporaryFolder folder;
+  const FileSpec spec = folder.spec("a.mov");
+  Recording recording(spec, places[0]);
+  recording.record();
+  recording.save(1);
+  endOfDisk = folder.read("a.mov").size() + 1200;
+  EXPECT_THROW(recording.save(11), std::runtime_error);
+  for (const int version : {2, 3}) {  // the second has no room for a copy
+    EXPECT_NO_THROW(recording.save(version));
+    EXPECT_EQ(versionOf(spec), version);
+  }
+  endOfDisk = std::string::npos;
+}
+
 }  // namespace
 }  // namespace lumenfold
 
@@ -262,6 +281,11 @@ extern "C" ssize_t pwrite(int file, const void* bytes, std::size_t count, off_t 
   if (auto* const disk = lumenfold::Disk::present) {
     next(file, bytes, count / 2, offset);
     disk->write(file, {static_cast<const char*>(bytes), count}, offset);
+  }
+  const std::size_t end = lumenfold::endOfDisk;
+  if (end < offset + count) {
+    if (end <= static_cast<std::size_t>(offset)) return errno = ENOSPC, -1;
+    count = end - offset;
   }
   return next(file, bytes, count, offset);
 }

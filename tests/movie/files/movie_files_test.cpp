@@ -321,21 +321,6 @@ TEST_F(MovieFiles, AFileStaysSmallWhenItsMovieGrowsAndIsSavedOften) {
   });
 }
 
-TEST_F(MovieFiles, ASmallerMovieIsSavedAfterOneThatWasTooLargeForItsFile) {
-  FileMovie made(spec);
-  made.save();
-  const std::size_t size = plain::top(folder.read("a.mov")).find("moov").payload.size();
-  const FileReference file = openForWriting();
-  constexpr std::int32_t room = 3000;
-  ASSERT_EQ(SetFileLength(file, 0x7FFFFFFF - room), noError);
-  // All of the first fits, but for the atom behind it.
-  for (const auto& [left, expected] : {std::pair{4, diskFullError}, {100, noError}}) {
-    setNote(made, room - left - size - 24);
-    EXPECT_EQ(MovieFileUpdateResource(made, file, movieInDataFork, nullptr), expected);
-  }
-  MovieFileClose(file);
-}
-
 TEST_F(MovieFiles, ASmallerMovieIsSavedAfterOneThatWasTooLargeForItsResource) {
   FileMovie made(spec, 0);
   made.save(128);
