@@ -1,5 +1,7 @@
 #include "movie/editing/movie_segments.h"
 
+#include <lumenfold/media.h>
+#include <lumenfold/media_handlers.h>
 #include <lumenfold/movie_display.h>
 #include <lumenfold/movie_searches.h>
 #include <lumenfold/movies.h>
@@ -17,6 +19,7 @@
 #include "movie/exchange/output_files.h"
 #include "movie/files/data_references.h"
 #include "movie/playback/alternates.h"
+#include "storage/contained_atoms.h"
 
 namespace lumenfold {
 namespace {
@@ -42,6 +45,42 @@ ReferenceLists translatedReferences(const TrackRecord& source, const Partners& p
     }
   }
   return lists;
+}
+
+// ---- What tracks give each other ---------------------------------------------------------------
+
+/// What a media's input map says of the place of a reference; 0 when it says nothing.
+AtomReference inputAt(const MediaRecord& media, std::int32_t place) {
+  return media.inputMap ? childAtom(media.inputMap, rootAtom, inputAtomType, place) : 0;
+}
+
+auto meaningOf(const TrackInput& input) {
+  const MediaRecord& media = **(*input.consumer)->media;
+  const AtomReference atom = inputAt(media, input.input);
+  const auto number = [&](FourCharacterCode type) {
+    return storedNumberOfAtom(media.inputMap, atom ? childAtom(media.inputMap, atom, type) : 0);
+  };
+  return std::pair(number(inputTypeAtomType), number("dtst"_4cc));
+}
+
+/// Adds a reference with what the source's map says of it, behind all that the media's own map
+/// names.
+ErrorCode addInput(std::vector<std::uint32_t>& ids, std::uint32_t id, const MediaRecord& media,
+                   const MediaRecord& source, std::int32_t place) {
+  do ids.push_back(0);
+  while (inputAt(media, static_cast<std::int32_t>(ids.size())));
+  ids.back() = id;
+  const AtomReference input = inputAt(source, place);
+  if (!input) return noError;
+  const auto added = static_cast<AtomId>(ids.size());
+  AtomContainer map = nullptr;
+  AtomReference copy = 0;
+  ErrorCode error = MediaGetInputMap(media.self, &map);
+  if (!error) error = AtomInsertChild(map, rootAtom, inputAtomType, added, 0, 0, nullptr, &copy);
+  if (!error) error = AtomReplaceContents(map, copy, source.inputMap, input);
+  if (!error) error = MediaSetInputMap(media.self, map);
+  if (map) AtomContainerDispose(map);
+  return error;
 }
 
 // ---- Which track goes where --------------------------------------------------------------------
@@ -80,12 +119,23 @@ class Pairing {
   bool join(const TrackRecord& source, TrackRecord& candidate) {
     if (const auto known = partners.find(&source); known != partners.end())
       return known->second == &candidate;
-    if (taken_.contains(&candidate) || !TrackCanShareSegments(source.self, candidate.self))
+    if (taken_.contains(&candidate) || !TrackCanShareSegments(source.self, candidate.self) ||
+        !feedAlike(source, candidate))
       return false;
     partners[&source] = &candidate;
     taken_.insert(&candidate);
     joined_.push_back(&source);
     return true;
+  }
+
+  /// What a track gives to others must mean the same to their partners, and reach nobody else.
+  bool feedAlike(const TrackRecord& source, const TrackRecord& candidate) const {
+    return std::ranges::equal(inputsFrom(source), inputsFrom(candidate),
+                              [&](const TrackInput& a, const TrackInput& b) {
+                                const auto known = partners.find(*a.consumer);
+                                return known != partners.end() && known->second == *b.consumer &&
+                                       meaningOf(a) == meaningOf(b);
+                              });
   }
 
   void separateAllSince(std::size_t count) {
@@ -148,15 +198,34 @@ class Pairing {
                        [&](Track candidate) { return join(track, **candidate); });
   }
 
+  /// Finds partners for what feeds a track among what feeds its partner, in the same order: of two
+  /// inputs of a kind the last counts. So behind one that has to be added, all are.
+  void pairFeeders(const TrackRecord& track, const TrackRecord& partner) {
+    ReferenceLists lists = referencesOf(track), theirs = referencesOf(partner);
+    std::span candidates(idsOfType(theirs, inputSourceReferenceType));
+    for (const std::uint32_t id : idsOfType(lists, inputSourceReferenceType)) {
+      const TrackRecord* const feeder = referredTrack(source_, id);
+      for (bool joined = !feeder; !joined; candidates = candidates.subspan(1)) {
+        if (candidates.empty()) return;
+        TrackRecord* const to = referredTrack(destination_, candidates.front());
+        joined = to && join(*feeder, *to);
+      }
+    }
+  }
+
   /// The first tracks get the last partners that fit, but in their order: two tracks that are alike
   /// must not change places when they are cut and pasted.
   void pairTheRest() {
     const std::size_t before = joined_.size();
     Tracks served;
     for (const Track track : source_.tracks)
-      if (isSingle(**track) && joinLast(**track)) served.push_back(*track);
+      if (isSingle(**track) && inputsFrom(**track).empty() && joinLast(**track))
+        served.push_back(*track);
     separateAllSince(before);
     for (; !served.empty(); served.pop_back()) joinLast(*served.back());
+    for (const Track track : source_.tracks)
+      if (const auto pair = partners.find(*track); pair != partners.end())
+        pairFeeders(*pair->first, *pair->second);
   }
 
   const MovieRecord &source_, &destination_;
@@ -252,8 +321,15 @@ class Insertion {
     ReferenceLists lists = referencesOf(partner);
     for (const ReferenceList& list : wanted) {
       std::vector<std::uint32_t>& ids = idsOfType(lists, list.type);
-      for (const std::uint32_t id : list.ids)
-        if (id != 0 && std::ranges::count(ids, id) == 0) ids.push_back(id);
+      std::int32_t place = 0;
+      for (const std::uint32_t id : list.ids) {
+        ++place;
+        if (id == 0 || std::ranges::count(ids, id) != 0) continue;
+        if (list.type != inputSourceReferenceType)
+          ids.push_back(id);
+        else if (const auto error = addInput(ids, id, **partner.media, **track.media, place))
+          return error;
+      }
     }
     return storeReferences(partner, lists);
   }

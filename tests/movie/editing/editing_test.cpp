@@ -639,6 +639,66 @@ TEST_F(Editing, AlternatesAndReferencesTravelTogether) {
   EXPECT_EQ(TrackGetDuration(track(1)), 720);  // it took nothing, and stays in step
 }
 
+/// What steers a track at a time, by the types of its inputs.
+std::map<std::uint32_t, std::string> inputsAt(Track track, TimeValue time) {
+  std::map<std::uint32_t, std::string> inputs;
+  AtomContainer map = nullptr;
+  MediaGetInputMap(TrackGetMedia(track), &map);
+  for (int place = TrackCountReferences(track, inputSourceReferenceType); place > 0; --place) {
+    const Track source = TrackGetReference(track, inputSourceReferenceType, place);
+    const AtomReference input = AtomFindChildById(map, rootAtom, inputAtomType, place, nullptr);
+    if (!source || sampleAt(source, time).empty()) continue;
+    std::uint32_t type = 0;
+    AtomCopyDataOut(map, input ? AtomFindChildById(map, input, inputTypeAtomType, 1, nullptr) : 0,
+                    false, sizeof type, &type, nullptr);
+    inputs[__builtin_bswap32(type)] += sampleAt(source, time);
+  }
+  AtomContainerDispose(map);
+  return inputs;
+}
+
+TEST_F(Editing, ASceneIsSteeredWhereverItGoes) {
+  const MemoryMovie panned, faded;
+  addInput(addVideoTrack(panned), matrixInput, {"pan"}, 600);
+  const Track picture = addVideoTrack(faded);
+  addInput(picture, graphicsModeInput, {"fade"}, 600);
+  addInput(picture, matrixInput, {"zoom"}, 600);
+  const std::map<std::uint32_t, std::string> pan = {{matrixInput, "pan"}},
+                                             fade = {{matrixInput, "zoom"},
+                                                     {graphicsModeInput, "fade"}};
+  const Track film = addVideoTrack(movie);
+  for (int round = 0; round < 3; ++round) {
+    ASSERT_EQ(MovieInsertSegment(panned, movie, 0, 60, 0), noError);
+    ASSERT_EQ(MovieInsertSegment(faded, movie, 0, 60, 60), noError);
+    EXPECT_EQ(inputsAt(film, 30), pan);
+    EXPECT_EQ(inputsAt(film, 90), fade);
+    EXPECT_EQ(MovieGetTrackCount(movie), 4);
+  }
+  EXPECT_TRUE(inputsAt(film, 390).empty());
+
+  // The tracks that steered it go with the last scene that they had, and come back by undo.
+  const MovieEditSnapshot snapshot = MovieSnapshotEdits(movie);
+  MovieSetSelection(movie, 0, 360);
+  const OwnedMovie cut(MovieCutSelection(movie));
+  MovieSetSelection(movie, 60, 0);
+  ASSERT_EQ(MoviePaste(movie, cut), noError);
+  EXPECT_EQ(inputsAt(film, 90), pan);
+  EXPECT_EQ(inputsAt(film, 150), fade);
+  ASSERT_EQ(MovieRestoreEditSnapshot(movie, snapshot), noError);
+  MovieDisposeEditSnapshot(snapshot);
+  EXPECT_EQ(inputsAt(film, 30), pan);
+  EXPECT_EQ(inputsAt(film, 90), fade);
+}
+
+TEST_F(Editing, APlainSceneStaysOutOfTracksThatOnlyFeedOthers) {
+  const Track effect = addVideoTrack(movie), source = addVideoTrack(movie);
+  connectInput(effect, source, videoMediaType);
+  addVideoTrack(other, {.blue = 9});
+  ASSERT_EQ(MovieInsertSegment(other, movie, 0, 60, 0), noError);
+  EXPECT_EQ(sampleAt(effect, 0), frameBytes({.blue = 9}, 0));
+  EXPECT_EQ(sampleAt(source, 0), "");
+}
+
 constexpr std::int16_t english = 0, french = 1;
 
 /// The same sound in English and in French.
