@@ -182,6 +182,7 @@ void takeIdentity(const TrackRecord& source, TrackRecord& copy) {
   copy.header.versionAndFlags = source.header.versionAndFlags;
   copy.header.creationTime = source.header.creationTime;
   copy.header.id = source.header.id;
+  movieOf(copy).tracksChanged = true;  // references name tracks by their ids
   copy.header.reserved = source.header.reserved;
 }
 

@@ -79,6 +79,20 @@ TEST_F(Flattening, TheFileStandsAloneAndCanGrow) {
   EXPECT_EQ(sampleAt(MovieGetTrackByIndex(openMovie(moved), 3), 599), frameBytes({.blue = 9}, 9));
 }
 
+TEST_F(Flattening, TracksGoOnSteeringOthersWhenOneBeforeThemWasDeleted) {
+  const MemoryMovie steered;
+  addSoundTrack(steered);
+  addInput(addVideoTrack(steered), matrixInput, {bytesOfValue(identityMatrix)}, 600);
+  TrackDispose(MovieGetTrackByIndex(steered, 1));
+  const OwnedMovie copy(MovieFlattenToNew(steered, 0, &flat, 0, 0, 0));
+  MovieSetActive(copy, true);
+  TaskMovies(copy, 0);
+  TransformMatrix given;
+  EXPECT_EQ(MediaHandlerGetInputMatrix(TrackGetMediaHandler(MovieGetTrackByIndex(copy, 1)), nullptr,
+                                       &given),
+            noError);
+}
+
 TEST_F(Flattening, TracksTakeTurnsEveryHalfSecond) {
   const MemoryMovie source;
   for (const std::uint8_t blue : {1, 2, 3}) addVideoTrack(source, {.frames = 12, .blue = blue});
