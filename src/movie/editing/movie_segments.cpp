@@ -398,7 +398,11 @@ ErrorCode addTrack(TrackRecord& track, MovieRecord& destination, Handle layers,
     return noError;
   }
   partners[&track] = made;
-  return selected == 0 ? noError : scaleSegment(*made, start, length, selected);
+  if (selected == 0) return noError;
+  // As a part of the whole, or a shorter sound would leave its picture.
+  const TimeValue whole =
+      MovieConvertDuration(movieOf(track).self, destination.self, movieOf(track).header.duration);
+  return scaleSegment(*made, start, std::max(whole, length), selected);
 }
 
 ErrorCode addTracksFrom(MovieRecord& destination, Movie from) {

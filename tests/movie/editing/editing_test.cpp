@@ -842,6 +842,16 @@ TEST_F(Editing, AddedTracksLieInFrontAndFillTheSelection) {
   EXPECT_LT(TrackGetLayer(added), TrackGetLayer(behind));
 }
 
+TEST_F(Editing, AddedTracksStayInStepWhateverTheirLengths) {
+  addVideoTrack(movie);
+  addVideoTrack(movie, {.frames = 5, .width = 1});
+  addVideoTrack(other);
+  MovieSetSelection(other, 100, 300);
+  ASSERT_EQ(MovieAddTracksFrom(other, movie), 0);
+  EXPECT_EQ(editsOf(MovieGetTrackByIndex(other, 3)),
+            (Edits{{100, -1, fixedOne}, {150, 0, 2 * fixedOne}}));
+}
+
 TEST_F(Editing, TheTimeFollowsWhatIsCleared) {
   addVideoTrack(movie);
   for (const auto& [before, after] : {std::pair{50, 50}, {150, 100}, {300, 200}}) {
