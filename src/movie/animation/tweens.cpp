@@ -62,7 +62,8 @@ struct Tween {
     if (!calculator_) return noHandlerComponentError;
 
     current_ = *first;
-    readSpan();
+    readSpan(current_.tween);
+    if (isSequence_) readSpan(root_);
     if (duration) duration_ = duration;
     return setUp();
   }
@@ -99,9 +100,9 @@ struct Tween {
     return storedNumberOfAtom(container_, childAtom(container_, parent, type));
   }
 
-  void readSpan() {
-    start_ = storedNumber(current_.tween, "twst"_4cc).value_or(start_);
-    duration_ = storedNumber(current_.tween, "twdu"_4cc).value_or(duration_);
+  void readSpan(AtomReference tween) {
+    start_ = storedNumber(tween, "twst"_4cc).value_or(start_);
+    duration_ = storedNumber(tween, "twdu"_4cc).value_or(duration_);
   }
 
   ErrorCode setUp() {
@@ -138,7 +139,8 @@ struct Tween {
     const std::tuple before(current_, start_, duration_);
     const Segment left = std::exchange(current_, *next);
     if (left.data == current_.data) return;
-    if (left.tween != current_.tween) readSpan();
+    const bool hasOwnSpan = storedNumber(root_, "twdu"_4cc).has_value();
+    if (left.tween != current_.tween && !hasOwnSpan) readSpan(current_.tween);
     if (setUp() == noError) return;
     std::tie(current_, start_, duration_) = before;
     setUp();

@@ -120,6 +120,23 @@ TEST_F(Tweens, SegmentsTakeOverInBothDirections) {
     EXPECT_EQ(valueAt(time), native({value})) << time;
 }
 
+TEST_F(Tweens, ASequenceHasASpanOfItsOwn) {
+  for (const AtomId id : {1, 2}) {
+    add(rootAtom, "seqe"_4cc, native({id * fixedOne / 2, id, 1}));
+    const AtomReference tween =
+        describe(add(rootAtom, "twen"_4cc, "", id), tweenType::longInteger, stored({0, id * 100}));
+    add(tween, "twdu"_4cc, stored({5}));
+  }
+  add(rootAtom, "twst"_4cc, stored({10}));
+  add(rootAtom, "twdu"_4cc, stored({80}));
+  ASSERT_EQ(start(0), 0);
+  for (const auto& [time, value] : {std::pair(30, 50), {70, 100}, {30, 50}, {90, 200}})
+    EXPECT_EQ(valueAt(time), native({value})) << time;
+  ASSERT_EQ(start(160), 0);
+  for (const auto& [time, value] : {std::pair(50, 50), {130, 100}, {50, 50}})
+    EXPECT_EQ(valueAt(time), native({value})) << time;
+}
+
 TEST_F(Tweens, ASegmentThatCannotBeSetUpLeavesTheOneBeforeInCharge) {
   add(rootAtom, "seqe"_4cc, native({fixedOne / 2, 7, 1}));
   add(rootAtom, "seqe"_4cc, native({fixedOne, 8, 1}));
