@@ -704,6 +704,21 @@ TEST_F(Shown, ClipMatteAndModeTakeEffect) {
   DisposeRegionHandle(leftHalf);
 }
 
+TEST_F(Shown, NothingOfABlendedTrackStaysOnADerivedHandlersPicture) {
+  addTrack(movie, colorMedia, 600, width, height, [](Media media) {
+    addSamples(media, SampleDescription{16}, bytesOfValue(RGBTriple{0x3C3C, 0x0101, 0}), 600);
+  });
+  const Track blended =
+      addVideoTrack(movie, {.frames = 1, .width = width, .height = height, .blue = 200});
+  TrackSetLayer(blended, -1);
+  MediaHandlerSetGraphicsMode(MediaGetHandler(TrackGetMedia(blended)), addMaxMode, nullptr);
+  goTo(0);
+  EXPECT_EQ(picture().at(1, 1), 0x3C01C8u);
+  MovieStart(movie);
+  playFor(movie, 200);
+  EXPECT_EQ(picture().at(1, 1), 0x3C0100u);
+}
+
 TEST_F(Shown, AnotherTrackMovesTheVideo) {
   const Track track = addVideoTrack(movie, {.frames = 1, .frameDuration = 600});
   TransformMatrix moved = identityMatrix;

@@ -84,6 +84,7 @@ std::int32_t GenericHandler::setPort(DrawingPort* port, GraphicsDevice** device)
   port_ = port;
   device_ = device;
   if (!draws()) return noError;
+  mustDraw_ = true;  // what lies there may have been blended over the picture
   disposeOffscreen();
   const std::int32_t error = prepareDrawing();
   return offscreen_ || error ? error
