@@ -160,7 +160,11 @@ void pasteClipboard(TextEditHandle handle) {
   Elements styles;
   if (edit.isStyled())
     styles = readScrap(bytesOf(fromClipboard(stylesType)), in16Bits(text.size()));
-  paste(edit, text, styles.empty() ? nullStyle(edit) : styles);
+  if (styles.empty()) {
+    styles = nullStyle(edit);
+    if (styles.size() > 1) styles.resize(1);  // the others belong to the words of an earlier copy
+  }
+  paste(edit, text, styles);
 }
 
 void insertStyled(const void* characters, std::int32_t length, StyleScrap** scrap,

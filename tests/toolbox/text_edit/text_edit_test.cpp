@@ -497,6 +497,23 @@ TEST(TextEdit, AKeyOverASelectionTakesTheStyleOfItsFirstLetterAlsoAfterACopy) {
   EXPECT_EQ(edit.styleAt(2).face, 0);
 }
 
+TEST(TextEdit, PlainTextIsPastedInOneStyleAlsoAfterACopyOfSeveral) {
+  const Editor edit(true, "plain BOLD end");
+  const TextStyle bold{.face = boldFace};
+  TextEditSetSelection(6, 10, edit);
+  TextEditSetStyle(styleFace, &bold, true, edit);
+  for (const Selection place : {Selection{2, 2}, {0, 4}, {9, 9}}) {
+    TextEditSetSelection(3, 13, edit);
+    TextEditCopy(edit);
+    ScrapClear();  // as another program does
+    ScrapPutData(12, "TEXT"_4cc, "other things");
+    TextEditSetSelection(place.first, place.second, edit);
+    const int face = edit.styleAt(place.first).face;
+    TextEditStyledPaste(edit);
+    for (int i = 0; i < 12; ++i) EXPECT_EQ(edit.styleAt(place.first + i).face, face) << i;
+  }
+}
+
 TEST(TextEdit, PastesAllOrNothing) {
   const Editor source(true, std::string(1000, 'a'));
   const std::string text(32000, 'i');
