@@ -28,7 +28,8 @@ ResourceFileRef applicationResources = -1;
 
 void moveToNormalPlaceOf(HWND window, HWND model) {
   WINDOWPLACEMENT placement;
-  if (!GetWindowPlacement(model, &placement)) return;
+  if (GetWindowLongA(window, GWL_STYLE) & WS_MAXIMIZE || !GetWindowPlacement(model, &placement))
+    return;
   const RECT& place = placement.rcNormalPosition;
   SetWindowPos(window, nullptr, place.left, place.top, 0, 0, SWP_NOSIZE | SWP_NOZORDER);
 }

@@ -1,12 +1,13 @@
 // A client in the toolbox's style, from its frame to its last window. A process has one frame, and
-// that hides only once: so this is one life, told in steps.
+// that hides only once: so this is one life, told in steps, and whoever begins otherwise is
+// another.
 
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 #include <lumenfold/platform/clipboard.h>
 #include <lumenfold/platform/menus.h>
 
-#include "support/temporary_folder.h"
+#include "support/other_program.h"
 #include "support/test_windows.h"
 
 using namespace lumenfold;
@@ -180,4 +181,25 @@ TEST_F(Application, LivesFromItsFrameToItsLastWindow) {
   EXPECT_EQ(DestroyApplicationFrame(), 1);
   EXPECT_EQ(WindowFromNativeWindow(frame), nullptr);
   EXPECT_TRUE(DestroyWindow(frame));
+}
+
+TEST(OtherProgram, DISABLED_ShowsItsFirstWindowAtItsLargest) {
+  const ApplicationFrameRecord record{};
+  ASSERT_EQ(CreateApplicationFrame(&record), 1);
+  constexpr lumenfold::Rectangle place{300, 300, 500, 700};
+  const auto make = [&] {
+    return GetNativeWindowHandle(CreateNativeWindow(nullptr, &place, CountedString("Hidden"), false,
+                                                    windowFrame::sizable, inFront, true, 0));
+  };
+  make();
+  const HWND window = make();
+  ShowWindow(window, SW_SHOWMAXIMIZED);
+  RECT area{}, desktop{};
+  GetWindowRect(window, &area);
+  GetClientRect(GetDesktopWindow(), &desktop);
+  EXPECT_EQ(area, desktop);
+}
+
+TEST(AFirstWindow, ThatIsShownAtItsLargestFillsTheDesktop) {
+  OtherProgram("ShowsItsFirstWindowAtItsLargest", TemporaryFolder()).finish();
 }
