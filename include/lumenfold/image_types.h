@@ -21,9 +21,10 @@ inline constexpr CodecChoice CodecChoiceAny = 0, CodecChoiceFastest = -1,
 inline constexpr FourCharacterCode compressorType = "imco"_4cc, decompressorType = "imdc"_4cc;
 inline constexpr FourCharacterCode rawCodecType = "raw "_4cc;
 
-/// The scale of qualities and accuracies. Above the normal one, images that shrink are averaged.
-/// Turned or mirrored images shrink raggedly at any, and the formats alone say if exact doubling is
-/// smooth: from 32 bits it always is, except into 8.
+/// The scale of qualities and accuracies. Above the normal one, images that shrink are averaged,
+/// those of 8 bits and fewer only with ditherCopy. Turned or mirrored images shrink raggedly at
+/// any, and turned ones lie up to about a pixel beside their exact place. The formats alone say if
+/// exact doubling is smooth: from 32 bits it always is, except into 8.
 inline constexpr std::uint32_t lowestQuality = 0, lowQuality = 256, normalQuality = 512,
                                highQuality = 768, highestQuality = 1023, losslessQuality = 1024;
 
@@ -108,7 +109,9 @@ inline constexpr std::uint16_t newBuffer = 0x4000, usedBuffer = 0x8000;
 /// Flags of a call that compresses.
 namespace compressFlag {
 /// Each keeps the frame, for the next one to be compared with. The source is faster to keep, but
-/// then a slow fade may stay unseen until the next key frame.
+/// then a slow fade may stay unseen until the next key frame. At 8 bits and fewer, sources with
+/// more colours are dithered, and a film of a screen gets hundreds of times as large: not so with
+/// `live`. Without that, only keepDecodedAsPrevious finds a picture that stands still there.
 inline constexpr std::uint16_t keepSourceAsPrevious = 0x4, keepDecodedAsPrevious = 0x40;
 inline constexpr std::uint16_t wasCompressed = 0x10;  // prefers codecFlag::recompresses
 inline constexpr std::uint16_t forceKeyFrame = 0x80;

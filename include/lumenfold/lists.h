@@ -132,6 +132,7 @@ inline constexpr Operation<0x13, 12, void(bool draws, ListHandle)> ListSetDrawin
 inline constexpr Operation<0x13, 13, void(std::int16_t columns, std::int16_t rows, ListHandle)>
     ListScroll;
 inline constexpr Operation<0x13, 14, void(ListHandle)> ListScrollToSelection;
+/// As if cells began at the view's corner: the list box has an edge, and draws them 3 pixels lower.
 inline constexpr Operation<0x13, 22, void(Rectangle* out, ListCell, ListHandle)> ListCellRect;
 /// Kept in the record while drawing is on.
 inline constexpr Operation<0x13, 16, void(std::uint8_t active, ListHandle)> ListActivate;

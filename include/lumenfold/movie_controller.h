@@ -66,7 +66,8 @@ enum Number : std::int16_t {
                    // to 0.
   setVolume = 14,  // int16
   getVolume = 15,
-  step = 18,        // int16: so many frames; 0 is 1
+  step = 18,        // int16: so many frames; 0 is 1. Backwards from the movie's end, the first one
+                    // goes to the beginning of the frame that shows.
   setLooping = 21,  // these four: a byte
   getLooping = 22,
   setPalindrome = 23,

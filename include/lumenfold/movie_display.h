@@ -66,13 +66,15 @@ inline constexpr Operation<2, 518, ErrorCode(Movie, ColorLookupTable*** out)> Mo
 // ---- Place and shape ---------------------------------------------------------------------------
 
 inline constexpr Operation<2, 249, void(Movie, Rectangle* out)> MovieGetBox;
-/// Changes the movie's matrix, but neither turns nor mirrors it.
+/// Changes the movie's matrix, but neither turns nor mirrors it. The next turn erases the old
+/// place: call TaskMovies before you draw there.
 inline constexpr Operation<2, 250, void(Movie, const Rectangle*)> MovieSetBox;
 /// In the movie's space.
 inline constexpr Operation<2, 556, void(Movie, Rectangle* out)> MovieGetNaturalBox;
 
 /// A null matrix is the identity.
 inline constexpr Operation<2, 49, void(Movie, TransformMatrix* out)> MovieGetMatrix;
+/// The old place is erased as after MovieSetBox.
 inline constexpr Operation<2, 50, void(Movie, const TransformMatrix*)> MovieSetMatrix;
 inline constexpr std::uint16_t matrixChangedInPlace = 1, matrixChangeNotCounted = 2;
 inline constexpr Operation<2, 188, void(Movie, const TransformMatrix*, std::uint16_t flags)>
@@ -93,7 +95,8 @@ inline constexpr Operation<2, 151, void(Track)> TrackGeometryChanged;
 inline constexpr Operation<2, 256, ScanRegion**(Movie)> MovieGetStoredClip;
 inline constexpr Operation<2, 257, void(Movie, ScanRegion**)> MovieSetStoredClip;
 /// In the port's space. What the movie has drawn outside a new one stays there until the client
-/// erases it.
+/// erases it. With a controller use MovieControllerSetClip: whenever the controller places the
+/// movie, it sets that clip, or none.
 inline constexpr Operation<2, 252, ScanRegion**(Movie)> MovieGetDisplayClipRegion;
 inline constexpr Operation<2, 253, void(Movie, ScanRegion**)> MovieSetDisplayClipRegion;
 

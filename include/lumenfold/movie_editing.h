@@ -19,7 +19,8 @@ inline constexpr Operation<2, 387,
     TrackInsertMedia;
 /// The samples are copied when the destination's media is open for writing, else referred to. Give
 /// that media the source's time scale: in another one each sample's duration is rounded by itself,
-/// and a long film's pictures get ahead of its sound or fall behind.
+/// and a long film's pictures get ahead of its sound or fall behind. invalidTimeError where the
+/// source ends before that time, though its movie may go on.
 inline constexpr Operation<2, 133,
                            ErrorCode(Track source, Track destination, TimeValue time,
                                      TimeValue duration, TimeValue destinationTime)>

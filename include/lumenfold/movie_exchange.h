@@ -37,6 +37,8 @@ struct FlattenDestination {
 /// without it an existing file is extended. With it, the error is parameterError where the movie
 /// uses samples of that file, and fileInUseError while that is open, as in an active movie. The
 /// earlier file is gone also when the export is stopped: to keep it, export beside it and rename.
+/// If it has a "NAME.#Res", delete it by MovieFileDelete before you rename, or the earlier movie
+/// goes on opening.
 inline constexpr Operation<2, 412,
                            Movie(Movie, std::uint32_t flags, const void* destination,
                                  FourCharacterCode creator, std::int16_t script,

@@ -44,6 +44,8 @@ inline constexpr Operation<2, 401,
 inline constexpr Operation<2, 402, ErrorCode(const FileSpec*, FileReference* out, FilePermission)>
     MovieFileOpen;
 inline constexpr Operation<2, 213, ErrorCode(FileReference)> MovieFileClose;
+/// fileInUseError while the file is open in this program: also for an active movie that refers to
+/// it, and for an inactive one once samples of it were read.
 inline constexpr Operation<2, 373, ErrorCode(const FileSpec*)> MovieFileDelete;
 
 // ---- Saving ------------------------------------------------------------------------------------

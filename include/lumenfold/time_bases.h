@@ -49,7 +49,8 @@ inline constexpr Operation<2, 173, TimeValue(TimeBase, TimeScale, ScaledTime* ou
 inline constexpr Operation<2, 174, void(TimeBase, const ScaledTime*)> TimeBaseSetStopTime;
 
 /// Sound without holes wants hintLooping too, and a loop over a part of a movie
-/// MovieSetPlaySegment.
+/// MovieSetPlaySegment. But a loop that ends in silence lacks up to as much sound at its beginning
+/// as passes between two calls of TaskMovies.
 inline constexpr std::uint16_t timeBaseLoops = 1;
 inline constexpr std::uint16_t timeBasePalindrome = 2;  // turns round at both ends
 inline constexpr std::uint16_t timeBaseFixed = 4;       // setting the time is ignored
