@@ -41,16 +41,19 @@ GraphicsModeScope::~GraphicsModeScope() {
   SetOperationColor(&operation_);
 }
 
-ErrorCode InputOverrides::setMatrix(const void* data, std::int32_t size, Track track) {
-  const bool had = matrix.has_value();
-  if (!readInput(data, size, matrix)) return parameterError;
-  if (!had && !matrix) return noError;
+ErrorCode InputOverrides::setMatrix(std::int32_t input, const void* data, std::int32_t size,
+                                    Track track) {
+  std::optional<TransformMatrix> given;
+  if (!readInput(data, size, given)) return parameterError;
+  if (!given && !matrix) return noError;
+  matrix.set(input, given);
   ++changeCount;
   markGeometryChanged(track);
   return noError;
 }
 
-ErrorCode InputOverrides::setClip(const void* data, std::int32_t size, Track track) {
+ErrorCode InputOverrides::setClip(std::int32_t input, const void* data, std::int32_t size,
+                                  Track track) {
   if (!data && !clip) return noError;
   std::optional<std::uint16_t> regionSize;
   if (!readInput(data, size, regionSize)) return parameterError;
@@ -59,17 +62,18 @@ ErrorCode InputOverrides::setClip(const void* data, std::int32_t size, Track tra
   OwnedHandle copy =
       data ? handleOfBytes({static_cast<const std::uint8_t*>(data), *regionSize}) : OwnedHandle();
   if (data && !copy) return memoryFullError;
-  clip.reset(reinterpret_cast<ScanRegion**>(copy.release()));
+  std::optional<OwnedRecord<ScanRegion>> given;
+  if (copy) given.emplace(reinterpret_cast<ScanRegion**>(copy.release()));
+  clip.set(input, std::move(given));
   ++changeCount;
   markGeometryChanged(track);
   return noError;
 }
 
-ErrorCode InputOverrides::setMode(const void* data, std::int32_t size) {
-  std::optional<GraphicsModeInput> input;
-  if (!readInput(data, size, input)) return parameterError;
-  mode.reset();
-  if (input) mode = {input->mode, input->opColor};
+ErrorCode InputOverrides::setMode(std::int32_t input, const void* data, std::int32_t size) {
+  std::optional<GraphicsModeInput> given;
+  if (!readInput(data, size, given)) return parameterError;
+  mode.set(input, given ? std::optional(GraphicsMode{given->mode, given->opColor}) : std::nullopt);
   return noError;
 }
 
@@ -89,8 +93,8 @@ std::int32_t InputOverrides::tellMatrix(TransformMatrix* out, std::int32_t* chan
 OwnedRecord<ScanRegion> InputOverrides::mappedClip(Track track,
                                                    const TransformMatrix& toPort) const {
   OwnedRecord<ScanRegion> region(track ? TrackGetClipRegion(track) : nullptr);
-  if (clip && region) IntersectRegions(region.get(), clip.get(), region.get());
-  if (clip && !region) region = copyOfRecord(clip.get());
+  if (clip && region) IntersectRegions(region.get(), (*clip).get(), region.get());
+  if (clip && !region) region = copyOfRecord((*clip).get());
   if (region) MapRegionThroughMatrix(&toPort, region.get());
   return region;
 }

@@ -5,6 +5,7 @@
 #include <lumenfold/media_handlers.h>
 #include <lumenfold/transfers.h>
 
+#include <map>
 #include <optional>
 
 #include "handlers/handler_tools.h"
@@ -32,6 +33,22 @@ bool readInput(const void* data, std::int32_t size, std::optional<Value>& value)
   if (data) std::memcpy(&value.emplace(), data, sizeof(Value));
   return true;
 }
+
+/// What inputs give for one setting. Of several, the last one counts that has something for now.
+template <typename Value>
+class InputValues {
+ public:
+  void set(std::int32_t input, std::optional<Value> value) {
+    values_.erase(input);
+    if (value) values_.emplace(input, *std::move(value));
+  }
+  explicit operator bool() const { return !values_.empty(); }
+  const Value& operator*() const { return values_.rbegin()->second; }
+  Value valueOr(Value other) const { return *this ? **this : other; }
+
+ private:
+  std::map<std::int32_t, Value> values_;
+};
 
 /// Tells the sender that its data is no longer needed.
 inline std::int32_t inputDone(const CodecCompletionProc* completion, std::int32_t result) {
@@ -68,15 +85,15 @@ class GraphicsModeScope {
 
 /// What inputs put in the place of a visual track's own settings.
 struct InputOverrides {
-  std::optional<TransformMatrix> matrix;
-  OwnedRecord<ScanRegion> clip;
-  std::optional<GraphicsMode> mode;
+  InputValues<TransformMatrix> matrix;
+  InputValues<OwnedRecord<ScanRegion>> clip;
+  InputValues<GraphicsMode> mode;
   std::int32_t changeCount = 0;
 
   /// The track learns when its geometry has changed.
-  ErrorCode setMatrix(const void* data, std::int32_t size, Track);
-  ErrorCode setClip(const void* data, std::int32_t size, Track);
-  ErrorCode setMode(const void* data, std::int32_t size);
+  ErrorCode setMatrix(std::int32_t input, const void* data, std::int32_t size, Track);
+  ErrorCode setClip(std::int32_t input, const void* data, std::int32_t size, Track);
+  ErrorCode setMode(std::int32_t input, const void* data, std::int32_t size);
   /// False when there were none.
   bool clear(Track);
 

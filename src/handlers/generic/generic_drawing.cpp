@@ -137,8 +137,8 @@ std::int32_t GenericHandler::getSourceRegion(ScanRegion** region, TimeValue) {
   }
   const std::int32_t result = DerivedMediaGetSourceRegion(target_, region);
   if (!overrides_.clip) return result;
-  if (result != noError) CopyRegion(overrides_.clip.get(), region);
-  IntersectRegions(region, overrides_.clip.get(), region);
+  if (result != noError) CopyRegion((*overrides_.clip).get(), region);
+  IntersectRegions(region, (*overrides_.clip).get(), region);
   return noError;
 }
 

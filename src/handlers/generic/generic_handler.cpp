@@ -181,7 +181,8 @@ std::int32_t GenericHandler::findBoundary(std::uint16_t flags, TimeValue time, F
 // ---- Other settings ----------------------------------------------------------------------------
 
 std::int32_t GenericHandler::sendVolume() {
-  return DerivedMediaSetVolume(target_, static_cast<std::int16_t>(volume_ * gain_ / unityGain));
+  return DerivedMediaSetVolume(
+      target_, static_cast<std::int16_t>(volume_ * gains_.valueOr(unityGain) / unityGain));
 }
 
 std::int32_t GenericHandler::setVolume(std::int16_t volume) {

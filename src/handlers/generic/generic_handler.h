@@ -121,7 +121,7 @@ class GenericHandler : public PlayingHandler {
   std::int32_t showOffscreen();
   void takeDrawnRegion(std::uint32_t answer);
 
-  std::int32_t takeInput(FourCharacterCode type, const void* data, std::int32_t size);
+  std::int32_t takeInput(std::int32_t input, const void* data, std::int32_t size);
   void sendMode();
   void sendBalance();
   std::int32_t sendToConsumers(std::int32_t sample);
@@ -149,8 +149,7 @@ class GenericHandler : public PlayingHandler {
   std::int32_t drawnSample_ = 0, offscreenSample_ = 0;
 
   InputOverrides overrides_;
-  std::int16_t gain_ = unityGain;
-  std::optional<std::int16_t> balanceOverride_;
+  InputValues<std::int16_t> gains_, balances_;
   bool passingInputOn_ = false;  // what comes back to us meanwhile is not the media's own setting
 
   std::vector<Consumer> consumers_;

@@ -36,30 +36,29 @@ void GenericHandler::sendMode() {
 
 void GenericHandler::sendBalance() {
   passingInputOn_ = true;
-  MediaHandlerSetBalance(target_, balanceOverride_.value_or(balance_));
+  MediaHandlerSetBalance(target_, balances_.valueOr(balance_));
   passingInputOn_ = false;
 }
 
-std::int32_t GenericHandler::takeInput(FourCharacterCode type, const void* data,
-                                       std::int32_t size) {
+std::int32_t GenericHandler::takeInput(std::int32_t input, const void* data, std::int32_t size) {
+  const FourCharacterCode type = typeOfInput(inputMap_, input);
   switch (type) {
     case matrixInput:
-      return overrides_.setMatrix(data, size, track_);
+      return overrides_.setMatrix(input, data, size, track_);
     case clipInput:
-      return overrides_.setClip(data, size, track_);
-    case gainInput: {
-      std::optional<std::int16_t> gain;
-      if (!readInput(data, size, gain)) return parameterError;
-      gain_ = gain.value_or(unityGain);
-      return sendVolume();
-    }
-    case balanceInput:
-      if (!readInput(data, size, balanceOverride_)) return parameterError;
+      return overrides_.setClip(input, data, size, track_);
+    case gainInput:
+    case balanceInput: {
+      std::optional<std::int16_t> value;
+      if (!readInput(data, size, value)) return parameterError;
+      (type == gainInput ? gains_ : balances_).set(input, value);
+      if (type == gainInput) return sendVolume();
       sendBalance();
       return noError;
+    }
     case graphicsModeInput: {
       const bool covered = modeInForce().covers();
-      if (const ErrorCode error = overrides_.setMode(data, size)) return error;
+      if (const ErrorCode error = overrides_.setMode(input, data, size)) return error;
       if (covered != modeInForce().covers()) markGeometryChanged(track_);
       sendMode();
       return noError;
@@ -81,17 +80,15 @@ std::int32_t GenericHandler::takeInput(FourCharacterCode type, const void* data,
 std::int32_t GenericHandler::setInputData(std::int32_t input, std::int32_t, Handle,
                                           const void* data, std::int32_t size,
                                           const CodecCompletionProc* completion, Word, Word) {
-  return inputDone(completion, isPauseOfInput(data)
-                                   ? noError
-                                   : takeInput(typeOfInput(inputMap_, input), data, size));
+  return inputDone(completion, isPauseOfInput(data) ? noError : takeInput(input, data, size));
 }
 
 std::int32_t GenericHandler::referencesChanged() {
   if (!has(derivedHasNoConsumers)) consumers_ = findConsumers();
   sentSample_ = 0;
   if (overrides_.clear(track_)) sendMode();
-  if (std::exchange(gain_, unityGain) != unityGain) sendVolume();
-  if (std::exchange(balanceOverride_, std::nullopt)) sendBalance();
+  if (std::exchange(gains_, {}).valueOr(unityGain) != unityGain) sendVolume();
+  if (std::exchange(balances_, {})) sendBalance();
   return unlessUnanswered(DerivedMediaReferencesChanged(target_));
 }
 

@@ -78,7 +78,7 @@ std::int32_t SoundHandler::setUp(const MediaHandlerSetupRecord* setup) {
   playRange_ = findPlayRange();
   rate_ = setup->rate;
   turnTo(rate_);
-  gain_ = unityGain;
+  gains_ = {};
   setVolume(setup->volume);
   useTrackPlacement();
   tellPlayList();
@@ -110,9 +110,9 @@ std::int32_t SoundHandler::writeInformation(AtomWriter* writer) {
 // ---- Volume ------------------------------------------------------------------------------------
 
 void SoundHandler::sendLevel() {
-  const std::int32_t level = volume_ * gain_ / unityGain;
+  const std::int32_t level = volume_ * gains_.valueOr(unityGain) / unityGain;
   if (level < 0 && volume_ > 0) closeChannel();
-  channel_.setLevel(level, balanceOverride_.value_or(balance_), hints_ & hintInterpolateSound);
+  channel_.setLevel(level, balances_.valueOr(balance_), hints_ & hintInterpolateSound);
 }
 
 std::int32_t SoundHandler::setVolume(std::int16_t volume) {
@@ -220,21 +220,23 @@ void SoundHandler::useTrackPlacement() {
   setAttachedHandle(OwnedHandle(attached));
 }
 
-std::int32_t SoundHandler::takeInput(FourCharacterCode type, const void* data, std::int32_t size) {
+std::int32_t SoundHandler::takeInput(std::int32_t input, const void* data, std::int32_t size) {
+  const FourCharacterCode type = typeOfInput(inputMap_, input);
   if (type == placementInput) {
     std::optional<SoundPlacement> placement;
     if (!readInput(data, size, placement)) return parameterError;
-    placement ? channel_.setPlacement(placement) : useTrackPlacement();
+    placements_.set(input, placement);
+    placements_ ? channel_.setPlacement(*placements_) : useTrackPlacement();
     return noError;
   }
   if (type != gainInput && type != balanceInput) return noError;
   std::optional<std::int16_t> value;
   if (!readInput(data, size, value)) return parameterError;
-  if (type == gainInput) {
-    if (std::exchange(gain_, value.value_or(unityGain)) != value.value_or(unityGain)) sendLevel();
-  } else if (std::exchange(balanceOverride_, value) != value) {
-    sendLevel();
-  }
+  InputValues<std::int16_t>& values = type == gainInput ? gains_ : balances_;
+  const std::int16_t usual = type == gainInput ? unityGain : balance_,
+                     before = values.valueOr(usual);
+  values.set(input, value);
+  if (values.valueOr(usual) != before) sendLevel();
   return noError;
 }
 
@@ -242,14 +244,14 @@ std::int32_t SoundHandler::setInputData(std::int32_t input, std::int32_t, Handle
                                         std::int32_t size, const CodecCompletionProc* completion,
                                         Word, Word) {
   if (isPauseOfInput(data)) return noError;
-  const std::int32_t result = takeInput(typeOfInput(inputMap_, input), data, size);
+  const std::int32_t result = takeInput(input, data, size);
   inputDone(completion, noError);
   return result;
 }
 
 std::int32_t SoundHandler::referencesChanged() {
-  gain_ = unityGain;
-  balanceOverride_.reset();
+  gains_ = balances_ = {};
+  placements_ = {};
   sendLevel();
   if (channel_.hasPlacementStage()) useTrackPlacement();
   return noError;

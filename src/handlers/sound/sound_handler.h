@@ -87,7 +87,7 @@ class SoundHandler : public PlayingHandler {
   std::int32_t readHeader(AtomReaderCursor*);
   void sendLevel();
   void useTrackPlacement();
-  std::int32_t takeInput(FourCharacterCode type, const void* data, std::int32_t size);
+  std::int32_t takeInput(std::int32_t input, const void* data, std::int32_t size);
 
   std::int32_t formatOf(std::int32_t descriptionIndex, SoundFormat&) const;
   std::int32_t formatAt(std::int32_t sample, SoundFormat&) const;
@@ -119,8 +119,9 @@ class SoundHandler : public PlayingHandler {
 
   std::uint32_t headerFlags_ = 0;
   std::uint16_t headerReserved_ = 0;
-  std::int16_t volume_ = 0, balance_ = 0, gain_ = unityGain;
-  std::optional<std::int16_t> balanceOverride_;
+  std::int16_t volume_ = 0, balance_ = 0;
+  InputValues<std::int16_t> gains_, balances_;
+  InputValues<SoundPlacement> placements_;
 
   FixedPoint rate_ = 0;
   bool forward_ = true;  // of what is queued; a preroll may go against the movie

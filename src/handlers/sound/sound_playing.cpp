@@ -238,7 +238,7 @@ std::int32_t SoundHandler::idle(std::uint32_t flags, std::uint32_t* answer, Time
   const bool early = now < positionOf(forward_ ? playRange_.start : playRange_.end) - lookAhead;
   const bool stopped = hasStopped(now);
   if (stopped && cursor_ && (cursor_->wrapped || cursor_->position > now)) stop();
-  if (volume_ <= 0 || gain_ < 0 || rate_ == 0 || over || early || stopped) {
+  if (volume_ <= 0 || gains_.valueOr(unityGain) < 0 || rate_ == 0 || over || early || stopped) {
     if (TrackChannel::refused) closeChannel();  // for the track that was refused
     return noError;
   }

@@ -21,7 +21,7 @@ std::int32_t VideoHandler::getInputMatrix(std::int32_t* changeCount, TransformMa
 
 std::int32_t VideoHandler::getSourceRegion(ScanRegion** region, TimeValue) {
   if (!overrides_.clip) return parameterError;
-  CopyRegion(overrides_.clip.get(), region);
+  CopyRegion((*overrides_.clip).get(), region);
   return noError;
 }
 
@@ -44,11 +44,13 @@ std::int32_t VideoHandler::setInputData(std::int32_t input, std::int32_t descrip
                                  reference);
   }
   if (isPauseOfInput(data)) data = nullptr;
-  if (type == matrixInput) return inputDone(completion, overrides_.setMatrix(data, size, track_));
-  if (type == clipInput) return inputDone(completion, overrides_.setClip(data, size, track_));
+  if (type == matrixInput)
+    return inputDone(completion, overrides_.setMatrix(input, data, size, track_));
+  if (type == clipInput)
+    return inputDone(completion, overrides_.setClip(input, data, size, track_));
   if (type != graphicsModeInput) return inputDone(completion, parameterError);
   const bool wasOpaque = isOpaque();
-  const ErrorCode error = overrides_.setMode(data, size);
+  const ErrorCode error = overrides_.setMode(input, data, size);
   if (!error) modeChanged(wasOpaque);
   return inputDone(completion, error);
 }

@@ -244,6 +244,36 @@ TEST_F(Display, AnInputMatrixComesBeforeTheOthersAndWhatItLeavesIsErased) {
   EXPECT_EQ(moved.m[2][0], 6 * fixedOne);
 }
 
+/// A blue bar that two tracks move: by 3 columns from 0 to 300, and by 8 from 100 to 200.
+struct TwiceMovedBar : MemoryMovie {
+  TwiceMovedBar() : MemoryMovie(newMovieActive) {
+    const Track bar =
+        addVideoTrack(*this, {.frames = 1, .frameDuration = 600, .width = 2, .blue = 255});
+    TrackSetLayer(addVideoTrack(*this, {.frames = 1, .frameDuration = 600, .width = 12}), 1);
+    addInput(bar, matrixInput, {movedBy(3)}, 300);
+    const Track second = addGenericTrack(*this, {movedBy(8)}, 100);
+    connectInput(bar, second, matrixInput);
+    TrackSetOffset(second, 100);
+  }
+  static std::string movedBy(int columns) {
+    TransformMatrix matrix = identityMatrix;
+    matrix.m[2][0] = columns * fixedOne;
+    return bytesOfValue(matrix);
+  }
+  static std::string lineAt(TimeValue time) {
+    return time >= 300 ? "bb.........." : time / 100 == 1 ? "........bb.." : "...bb.......";
+  }
+};
+
+TEST_F(Display, OfTwoInputMatricesTheLastThatThereIsCounts) {
+  const TwiceMovedBar video;
+  for (const TimeValue time : {0, 100, 200, 300, 200, 100, 0, 300, 0}) {
+    MovieSetTimeValue(video, time);
+    TaskMovies(video, 0);
+    EXPECT_EQ(line(), video.lineAt(time)) << time;
+  }
+}
+
 TEST_F(Display, AnotherHandlerOfATrackGoesOnTakingItsInput) {
   const MemoryMovie video(newMovieActive);
   const Track moving = addVideoTrack(video, {.frames = 1, .width = 2, .blue = 255});
