@@ -618,6 +618,32 @@ TEST_F(SoundTrack, FollowsBalanceAndAnotherTracksGain) {
       << "faded after a second; a sample that is too short changes nothing";
 }
 
+TEST_F(SoundTrack, FadesInFromItsVeryBeginning) {
+  std::vector<std::string> gains;  // a tenth of a second
+  for (int i = 0; i < 10; ++i) gains.push_back(bytesOfValue(static_cast<std::int16_t>(25 * i)));
+  for (const int begins : {1, 0}) {
+    const MemoryMovie film(newMovieActive);
+    const Track track = addTrack(film, soundMediaType, rate, 0, 0, [&](Media media) {
+      addFrames(media, Frames((2 - begins) * rate, {16000, 16000}));
+    });
+    const Track fade = addGenericTrack(film, gains, 6);
+    connectInput(track, fade, gainInput);
+    for (const Track each : {track, fade}) TrackSetOffset(each, begins * 600);
+    setLooping(film);
+    const platform::SoundListener listener;
+    MovieStart(film);
+    playFor(film, 3800);
+    const Frames heard = listener.heard();
+    for (const int second : {begins, 2 + begins}) {
+      const auto first = heard.begin() + second * rate;
+      EXPECT_TRUE(std::all_of(first + rate / 100, first + rate / 20, [](StereoFrame frame) {
+        return frame.left < 8000;
+      })) << second;
+      EXPECT_EQ(first[rate / 5].left, 16000) << second;
+    }
+  }
+}
+
 TEST_F(SoundTrack, GivesItsDecompressorTheSettingsOfItsDescription) {
   constexpr int blocks = 60, blockBytes = 256, blockFrames = 500;
   constexpr int shortFrames = 400, shortBytes = 206;  // not what the decompressor assumes

@@ -6,6 +6,8 @@
 #include <lumenfold/offscreen.h>
 #include <lumenfold/regions.h>
 #include <lumenfold/still_images.h>
+#include <lumenfold/time_bases.h>
+#include <lumenfold/tracks.h>
 
 #include "drawing/geometry/rectangles.h"
 #include "drawing/geometry/work_region.h"
@@ -314,6 +316,29 @@ bool GenericHandler::sampleMayHaveChanged(TimeValue movieTime) {
                   : movieTime < nextChange_ || movieTime > drawnTime_;
 }
 
+bool GenericHandler::steersOnlySound() const {
+  return !consumers_.empty() && std::ranges::all_of(consumers_, [](const Consumer& each) {
+    std::uint8_t audible = false, visual = false;
+    MediaHandlerHasCharacteristic(each.handler, audibleCharacteristic, &audible);
+    MediaHandlerHasCharacteristic(each.handler, visualCharacteristic, &visual);
+    return audible && !visual;
+  });
+}
+
+/// Sound is mixed before it is heard, so an edit gives its first value, here as a media time, up to
+/// 75 milliseconds ahead. Those behind it come on time, or a short fade would begin in its middle.
+TimeValue GenericHandler::firstTimeAhead(TimeValue movieTime) const {
+  const std::int64_t stop = TimeBaseGetStopTime(timeBase_, movieScale_, nullptr);
+  std::int64_t ahead = std::int64_t{movieScale_} * TimeBaseGetEffectiveRate(timeBase_) / fixedOne;
+  ahead = movieTime + ahead * 3 / 40;
+  if (loops() && ahead >= stop)
+    ahead -= stop - TimeBaseGetStartTime(timeBase_, movieScale_, nullptr);
+  const auto edit = editNumbered(TrackGetEditIndexAtTime(track_, clampedTo32Bits(ahead)));
+  if (!edit || edit->isEmpty()) return -1;
+  return edit->mediaTimeAt(forward_ ? std::max(edit->span.start, playRange_.start)
+                                    : std::min(edit->span.end, playRange_.end) - 1);
+}
+
 std::int32_t GenericHandler::idle(std::uint32_t flags, std::uint32_t* out, TimeValue movieTime,
                                   const ScaledTime* timeBaseTime) {
   tell(out, 0);
@@ -322,6 +347,7 @@ std::int32_t GenericHandler::idle(std::uint32_t flags, std::uint32_t* out, TimeV
   if (!track_) return noError;
   if (flags & idleAtEnd && movieTime == playRange_.end && movieTime > 0) --movieTime;
   Frame frame = {TrackMapToMediaTime(movieTime, track_), 0, flags, timeBaseTime};
+  if (frame.mediaTime < 0 && steersOnlySound()) frame.mediaTime = firstTimeAhead(movieTime);
   if (frame.mediaTime < 0) {
     forgetTimes();
     return sendToConsumers(0);

@@ -109,6 +109,8 @@ class GenericHandler : public PlayingHandler {
   bool draws() const { return has(derivedDraws); }
   const GraphicsMode& modeInForce() const { return overrides_.mode ? *overrides_.mode : mode_; }
   bool sampleMayHaveChanged(TimeValue movieTime);
+  bool steersOnlySound() const;
+  TimeValue firstTimeAhead(TimeValue movieTime) const;
   bool wantsOffscreen();
   std::int32_t prepareDrawing();
   std::int32_t prepareOffscreen();
