@@ -167,7 +167,8 @@ inline constexpr ComponentRequest<87,
 
 // ---- Drawing -----------------------------------------------------------------------------------
 
-/// Draws into the current port, whatever has been drawn before.
+/// Draws into the current port, whatever has been drawn before. A track that feeds others gives them
+/// its sample of that time; a negative time takes back what they have.
 inline constexpr ComponentRequest<3, std::int32_t(std::uint32_t flags, TimeValue,
                                                   const ScaledTime* movieTime)>
     MediaHandlerDrawNow;

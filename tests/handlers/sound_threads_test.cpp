@@ -644,6 +644,16 @@ TEST_F(SoundTrack, FadesInFromItsVeryBeginning) {
   }
 }
 
+TEST_F(SoundTrack, StaysAsLoudWhileAPictureOfAnotherTimeIsTaken) {
+  addInput(addSound(), gainInput, {bytesOfValue(std::int16_t{256}), bytesOfValue(std::int16_t{0})},
+           600);
+  addVideoTrack(movie);
+  const platform::SoundListener listener;
+  MovieStart(movie);
+  playFor(movie, 800, 20, [&] { DisposePicture(MovieGetPictureAtTime(movie, 700)); });
+  EXPECT_TRUE(countOn(listener.heard()));
+}
+
 TEST_F(SoundTrack, GivesItsDecompressorTheSettingsOfItsDescription) {
   constexpr int blocks = 60, blockBytes = 256, blockFrames = 500;
   constexpr int shortFrames = 400, shortBytes = 206;  // not what the decompressor assumes

@@ -383,6 +383,8 @@ std::int32_t GenericHandler::idle(std::uint32_t flags, std::uint32_t* out, TimeV
 std::int32_t GenericHandler::drawNow(std::uint32_t, TimeValue mediaTime,
                                      const ScaledTime* movieTime) {
   if (!draws() && !has(derivedHasNoConsumers) && consumers_.empty()) return noError;
+  if (steersOnlySound()) return noError;  // which may be playing
+  if (mediaTime < 0) return sendToConsumers(0);
   Frame frame = {mediaTime, 0, idleMustDraw, movieTime};
   if (const std::int32_t error =
           MediaHandlerTimeToSample(target_, mediaTime, &frame.sample, nullptr, nullptr))

@@ -117,6 +117,11 @@ std::int32_t VideoHandler::sendPixels(PixelMap** pixels, std::int32_t descriptio
 }
 
 std::int32_t VideoHandler::drawNow(std::uint32_t, TimeValue mediaTime, const ScaledTime* when) {
+  if (mediaTime < 0) {
+    pictures_.portLost();
+    withdrawFromConsumers();
+    return noError;
+  }
   SampleTiming timing;
   SyncState sync;
   if (const std::int32_t error = SampleTableTimeToSample(delegate, mediaTime, &timing))

@@ -160,8 +160,10 @@ RecordedPicture** endCapture(MoviePictureCapture* capture) {
 ErrorCode drawTrack(TrackRecord& track, TimeValue time, std::uint32_t flags) {
   TrackDisplay& display = track.display;
   if (!track.handler() || !hasFlags(track, flags) || display.seeThrough) return noError;
-  if (!TrackIsActiveInSpan(track.self, static_cast<std::uint16_t>(flags | trackEnabled), time, 0))
+  if (!TrackIsActiveInSpan(track.self, static_cast<std::uint16_t>(flags | trackEnabled), time, 0)) {
+    if (display.usesOtherTracks) tellHandler(track.handler(), MediaHandlerDrawNow, 0, -1, nullptr);
     return noError;
+  }
   const TimeValue mediaTime = TrackMapToMediaTime(time, track.self);
   if (std::exchange(display.portChanged, false)) assignDrawingPort(track);
   if (mediaTime < 0 || !(track.hasSize() || display.usesOtherTracks)) return noError;

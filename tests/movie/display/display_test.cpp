@@ -274,6 +274,21 @@ TEST_F(Display, OfTwoInputMatricesTheLastThatThereIsCounts) {
   }
 }
 
+TEST_F(Display, APictureHasTheInputsOfItsOwnTime) {
+  const TwiceMovedBar video;
+  for (const TimeValue now : {0, 100, 300})
+    for (const TimeValue time : {0, 100, 200, 300}) {
+      MovieSetTimeValue(video, now);
+      TaskMovies(video, 0);
+      RecordedPicture** const picture = MovieGetPictureAtTime(video, time);
+      TaskMovies(video, 0);
+      EXPECT_EQ(line(), video.lineAt(now)) << "behind a picture of " << time;
+      PlayPictureInRect(picture, &bounds);
+      DisposePicture(picture);
+      EXPECT_EQ(line(), video.lineAt(time)) << "in a picture that was taken at " << now;
+    }
+}
+
 TEST_F(Display, AnotherHandlerOfATrackGoesOnTakingItsInput) {
   const MemoryMovie video(newMovieActive);
   const Track moving = addVideoTrack(video, {.frames = 1, .width = 2, .blue = 255});
