@@ -213,6 +213,15 @@ TEST_P(IndexedScreen, APaletteTrackChangesItsColours) {
 }
 INSTANTIATE_TEST_SUITE_P(Depths, IndexedScreen, testing::Values(8));
 
+TEST_F(Player, ChaptersThatAreMadeAnewTakeThePlaceOfTheOldOnes) {
+  TrackDispose(addSideTrack(picture, "chap"_4cc, "teXt"_4cc, {"Old"}, 400));
+  addSideTrack(picture, "chap"_4cc, "teXt"_4cc, {"New"}, 400);
+  open();
+  const Chapters& chapters = insideOf(controller).chapters;
+  ASSERT_EQ(chapters.all.size(), 1u);
+  EXPECT_EQ(chapters.all[0].name, "New");
+}
+
 TEST_F(Player, TheChapterMenuMovesTheMovie) {
   const Track names = addSideTrack(picture, "chap"_4cc, "text"_4cc,
                                    {bigEndian(3, 2) + "One...", bigEndian(900, 2) + "Two",

@@ -21,8 +21,10 @@ constexpr std::size_t longestName = 255, mostChapters = 32767;
 
 Track chapterTrackOf(Movie movie) {
   for (const Track track : tracksOf(movie)) {
-    if (!TrackIsEnabled(track) || TrackCountReferences(track, "chap"_4cc) == 0) continue;
-    if (const Track chapters = TrackGetReference(track, "chap"_4cc, 1)) return chapters;
+    if (!TrackIsEnabled(track)) continue;
+    // The place of a track that was disposed of stays empty.
+    for (int place = 1, last = TrackCountReferences(track, "chap"_4cc); place <= last; ++place)
+      if (const Track chapters = TrackGetReference(track, "chap"_4cc, place)) return chapters;
   }
   return nullptr;
 }
