@@ -69,7 +69,7 @@ bool PicturePlayer::preparePort() {
   prepared_ = true;
   port_.clipRegion = clip_;
   port_.penLocation = {};
-  port_.penSize = scaled({1, 1});
+  port_.penSize = scaled(penSize_);
   port_.penMode = patternCopy;
   port_.font = port_.textSize = 0;
   port_.face = 0;
@@ -192,7 +192,7 @@ void PicturePlayer::setPortState(std::uint16_t opcode) {
       port_.spaceExtra = readPicture<FixedPoint>();
       return;
     case 0x07:
-      port_.penSize = scaled(readPicture<PointVH>());
+      port_.penSize = scaled(penSize_ = readPicture<PointVH>());
       return;
     case 0x08:
       port_.penMode = mode();

@@ -23,7 +23,10 @@ class PicturePlayer {
   PicturePlayer(const PicturePlayer&) = delete;
 
   ErrorCode play();
-  void setFrame(const Rectangle& frame) { frame_ = frame; }
+  void setFrame(const Rectangle& frame) {
+    frame_ = frame;
+    port_.penSize = scaled(penSize_);
+  }
 
   // For the procedures of further opcodes
   std::uint16_t readOpcode();
@@ -81,6 +84,7 @@ class PicturePlayer {
   std::optional<std::uint16_t> givenBack_;
   ErrorCode errorAtEnd_ = noError;
   Rectangle lastRect_{};
+  PointVH penSize_{1, 1};  // as recorded
   PointVH textNumerator_{1, 1}, textDenominator_{1, 1};
   PointVH lineEnd_{}, textLocation_{}, ovalSize_{};
   std::uint16_t penFraction_ = penInPixelCentre;

@@ -345,6 +345,26 @@ TEST(PictureRecording, KeepsScansOfEveryWidth) {
   EXPECT_TRUE(canvas.pixels() == expected);
 }
 
+TEST(PictureRecording, KeepsThePenAtEveryResolution) {
+  Canvas canvas(32);
+  const auto draw = [] {
+    MovePenTo(5, 5);
+    DrawLineTo(50, 30);
+    SetPenSize(3, 2);
+    DrawLineTo(5, 50);
+  };
+  draw();
+  const std::string expected = canvas.pixels();
+  const PictureHeaderParams params{frame, 300 * fixedOne, 300 * fixedOne, 0, 0, 0};
+  ResetPen();
+  const Picture picture{BeginPictureRecordingWithHeader(&params)};
+  draw();
+  EndPictureRecording();
+  EraseRectangle(&frame);
+  PlayPictureInRect(picture.handle, &frame);
+  EXPECT_TRUE(canvas.pixels() == expected);
+}
+
 class PicturePlaying : public testing::TestWithParam<FourCharacterCode> {
  protected:
   /// What a drawing leaves, and what its picture leaves.
