@@ -72,6 +72,7 @@ template <typename Restyle>
 void changeStyles(const OpenText& edit, Span span, bool redraw, Restyle restyle) {
   if (redraw) hideSelection(edit);
   restyle();
+  if (!edit.selection().isEmpty()) setNullStyle(edit, {});  // what it had when it was copied
   if (!redraw) return;
   redrawChange(edit, {span, 0, !span.isEmpty()});
   showSelection(edit);

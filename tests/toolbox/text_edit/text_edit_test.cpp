@@ -514,6 +514,25 @@ TEST(TextEdit, PlainTextIsPastedInOneStyleAlsoAfterACopyOfSeveral) {
   }
 }
 
+TEST(TextEdit, AKeyOverASelectionBringsNoStyleBackThatWasTakenOff) {
+  const TextStyle plain{}, bold{.face = boldFace};
+  for (const bool byScrap : {false, true}) {
+    const Editor edit(true, "some plain words");
+    TextEditSetSelection(5, 10, edit);
+    StyleScrap** const scrap = TextEditCopyStyleScrap(edit);
+    TextEditSetStyle(styleFace, &bold, true, edit);
+    TextEditCopy(edit);
+    if (byScrap)
+      TextEditSetStyleScrap(5, 10, scrap, true, edit);
+    else
+      TextEditSetStyle(styleFace, &plain, true, edit);
+    DestroyHandle(reinterpret_cast<Handle>(scrap));
+    edit.type("x");
+    EXPECT_EQ(edit.text(), "some x words");
+    EXPECT_EQ(edit.styleAt(5).face, 0) << byScrap;
+  }
+}
+
 TEST(TextEdit, PastesAllOrNothing) {
   const Editor source(true, std::string(1000, 'a'));
   const std::string text(32000, 'i');
