@@ -241,6 +241,21 @@ TEST_F(Samples, LieWhereTheirDataReferenceSays) {
   expectSamples(openMovie(flat));
 }
 
+TEST_F(Samples, OfMediaWithOtherPrivateDataStayInATrackOfTheirOwn) {
+  const auto trackWith = [](Movie holder, const char* data) {
+    const Track track = addTrack(holder, genericMediaType, 600, 0, 0, [](Media media) {
+      addSamples(media, SampleDescription{16}, "sample", 600);
+    });
+    DerivedMediaSetPrivateData(TrackGetMediaHandler(track), TestHandle(data));
+    return track;
+  };
+  const Track track = trackWith(movie, "one");
+  for (const std::string data : {"one", "two", ""}) {
+    const MemoryMovie other;
+    EXPECT_EQ(TrackCanShareSegments(trackWith(other, data.c_str()), track), data == "one") << data;
+  }
+}
+
 TEST_F(Samples, AreListedInATableOfReferencesAndFoundByIt) {
   const Media source = TrackGetMedia(addVideoTrack(movie, {.frames = 6, .syncEvery = 3}));
   const TestHandle description(""), stored("");

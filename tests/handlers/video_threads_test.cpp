@@ -1039,6 +1039,34 @@ TEST_F(Shown, AFrameThatIsLateDoesNotComeWhenItsTrackShowsNothingAnyMore) {
   FailingCodec::slow = -1;
 }
 
+/// Draws nothing but its error.
+struct FailingHandler {
+  static inline std::int32_t error;
+
+  std::int32_t open(InstanceReference self) {
+    delegate = OwnedInstance(OpenFirstMatchingInstance(mediaHandlerType, genericMediaType));
+    TargetRequest(delegate, self);
+    return DerivedMediaSetFlags(delegate, derivedDraws, derivedDraws);
+  }
+  std::int32_t draw(TimeValue, std::uint32_t, std::uint32_t*, const ScaledTime*) { return error; }
+
+  OwnedInstance delegate;
+};
+
+TEST_F(Shown, ADerivedHandlerThatFailsToDrawGivesItsTrackAnIdleError) {
+  using Table = ComponentSelectorTable<FailingHandler, 0x10000,
+                                       Answers<DerivedMediaDraw, &FailingHandler::draw>>;
+  const ComponentDescription kind{mediaHandlerType, "fail"_4cc};
+  RegisterComponentEntry(&kind, Table::answer, registerGlobally, nullptr, nullptr, nullptr);
+  addTrack(movie, "fail"_4cc, 600, width, height,
+           [](Media media) { addSamples(media, SampleDescription{16}, "sample", frameDuration); });
+  for (const std::int32_t error : {badCodecDataError, noError}) {
+    FailingHandler::error = error;
+    goTo(0);
+    EXPECT_EQ(MovieGetTrackIdleError(movie, nullptr), error);
+  }
+}
+
 TEST_F(Shown, APictureHoldsTheFrameOfItsTime) {
   const FaultyFilm film(runLength, frameCount - 1);
   film.addTo(movie);

@@ -377,7 +377,7 @@ std::int32_t GenericHandler::idle(std::uint32_t flags, std::uint32_t* out, TimeV
   drawnSample_ = frame.sample;
   drawnTime_ = movieTime;
   nextChange_ = -1;
-  return error;
+  return drawError_ = error;
 }
 
 std::int32_t GenericHandler::drawNow(std::uint32_t, TimeValue mediaTime,

@@ -6,6 +6,7 @@
 
 #include <lumenfold/component_tables.h>
 #include <lumenfold/media.h>
+#include <lumenfold/movie_clients.h>
 
 namespace lumenfold {
 
@@ -217,6 +218,7 @@ std::int32_t GenericHandler::getLastIdleResult(std::int32_t* out) {
   std::int32_t result = noError;
   std::int32_t error = MediaHandlerGetLastIdleResult(delegate, &result);
   if (!error && !result) error = DerivedMediaGetError(target_, &result);
+  if (!error && !result) result = drawError_;
   tell(out, result);
   return error;
 }
@@ -229,9 +231,16 @@ std::int32_t GenericHandler::isCompatible(std::uint8_t* compatible, Media other,
   if (MediaHandlerGetGraphicsMode(otherHandler, &mode.mode, &mode.opColor) == noError &&
       !mode_.looksLike(mode))
     *compatible = false;
-  return error || !*compatible
-             ? error
-             : unlessUnanswered(DerivedMediaIsCompatible(target_, compatible, other, otherHandler));
+  if (error || !*compatible) return error;
+  const std::int32_t answer = DerivedMediaIsCompatible(target_, compatible, other, otherHandler);
+  if (!isUnanswered(answer)) return answer;
+  // In one media, only one of two private data could stay.
+  const OwnedHandle own(AllocateHandle(0)), others(AllocateHandle(0));
+  if (!own || !others) return memoryFullError;
+  DerivedMediaGetPrivateData(target_, own);
+  DerivedMediaGetPrivateData(otherHandler, others);
+  *compatible = HandlesEqual(own, others);
+  return noError;
 }
 
 std::int32_t GenericHandler::takeSettings(InstanceReference other, Media) {

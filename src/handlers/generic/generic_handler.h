@@ -149,6 +149,7 @@ class GenericHandler : public PlayingHandler {
   bool mustDraw_ = false, drawingIsPrepared_ = false, drawingNow_ = false;
   TimeValue nextChange_ = -1, drawnTime_ = -1;
   std::int32_t drawnSample_ = 0, offscreenSample_ = 0;
+  std::int32_t drawError_ = noError;  // of the last idle that had to draw
 
   InputOverrides overrides_;
   InputValues<std::int16_t> gains_, balances_;
