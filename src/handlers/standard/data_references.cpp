@@ -28,15 +28,24 @@ bool areTwoFiles(const DataReferenceEntry& entry, const std::optional<LocatorRec
 }
 
 /// The file that is read now. What was found beside the movie file may stand for it if that is a
-/// copy, and no mere namesake.
+/// copy, and no mere namesake. Two takes may begin alike, with black or silence, so pieces up to
+/// the end are compared; but not all of it, for there may be many gigabytes.
 FileSpec fileBehind(const DataReferenceEntry& entry, const FileSpec& found) {
   OwnedHandle locator;
   FileSpec read;
   if (DataHandlerGetDataRef(entry.handler, locator.place()) || locateFile(locator, read) ||
       read.path() == found.path())
     return found;
-  const auto known = markOfFile(read.path()), other = markOfFile(found.path());
-  return known && other && !known->isOf(*other) ? read : found;
+  constexpr int lastPiece = 4;
+  std::int64_t end = 0;
+  for (int piece = 0; piece <= lastPiece; ++piece) {
+    const std::int64_t offset = end * piece / lastPiece;
+    const auto known = markOfFile(read.path(), offset), other = markOfFile(found.path(), offset);
+    if (!known || !other) break;
+    if (!known->isOf(*other)) return read;
+    end = std::max<std::int64_t>(known->length - FileMark::pieceSize, 0);
+  }
+  return found;
 }
 
 /// A file that can't be found keeps the locator that it has.

@@ -55,14 +55,14 @@ ForkLock::~ForkLock() {
     platform::unlockFile(std::exchange(fork.lockedThrough, platform::FileHandle::none));
 }
 
-std::optional<FileMark> markOfFile(std::string_view path) {
+std::optional<FileMark> markOfFile(std::string_view path, std::int64_t offset) {
   const auto identity = platform::identityOf(path);
   if (!identity) return std::nullopt;
-  std::string beginning(0x10000, 0);
+  std::string beginning(FileMark::pieceSize, 0);
   const platform::FileHandle file =
       platform::CreateFileA(path, platform::FileAccess::read, platform::FileCreation::existing);
   const std::int64_t length = platform::GetFileSize(file);
-  const std::int64_t read = platform::ReadFile(file, 0, beginning.data(), beginning.size());
+  const std::int64_t read = platform::ReadFile(file, offset, beginning.data(), beginning.size());
   platform::CloseHandle(file);
   if (length < 0 || read < 0) return FileMark{*identity, -1, 0};
   beginning.resize(static_cast<std::size_t>(read));

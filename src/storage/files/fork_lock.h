@@ -43,6 +43,7 @@ class ForkLock {
 /// What is remembered of a file. Disks that are mounted anew and layered file systems give the same
 /// file another identity; then its length and its beginning tell.
 struct FileMark {
+  static constexpr std::int64_t pieceSize = 0x10000;
   platform::FileIdentity identity;
   std::int64_t length;  // negative: nothing but the identity will do
   std::size_t beginning;
@@ -53,7 +54,7 @@ struct FileMark {
            (length >= 0 && length == present.length && beginning == present.beginning);
   }
 };
-/// None when there is no file.
-std::optional<FileMark> markOfFile(std::string_view path);
+/// None when there is no file. Another piece may take the place of the beginning.
+std::optional<FileMark> markOfFile(std::string_view path, std::int64_t offset = 0);
 
 }  // namespace lumenfold

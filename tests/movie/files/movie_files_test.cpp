@@ -960,8 +960,12 @@ TEST_F(MovieFiles, AFilmThatIsSavedElsewhereKeepsItsFilesAndNoNamesakes) {
     EXPECT_EQ(sampleAt(MovieGetTrackByIndex(again, 1), 0), frameBytes({}, 0));
     return isOnItsOwn;
   };
+  const std::string silence(200'000, 0);
+  folder.write("a.mov", folder.read("a.mov") + silence + "a");
   std::filesystem::copy_file(folder.host("a.mov"), folder.host("new/a.mov"));
   EXPECT_TRUE(colorAfterSaving(film, "new/beside a copy.mov"));
+  folder.write("new/a.mov", folder.read("new/a.mov").replace(100'000, 100'000, 100'000, 'b'));
+  EXPECT_FALSE(colorAfterSaving(film, "new/beside another take.mov"));
   FileMovie other(folder.spec("new/a.mov"));
   addVideoTrack(other, {.blue = 9});
   other.save();
