@@ -336,6 +336,18 @@ std::string pathBehindLinks(std::string_view path) {
   return error ? "" : windowsPath(host.string());
 }
 
+std::string fileBehindLink(std::string_view path) {
+  constexpr int mostLinks = 40;
+  const std::filesystem::path link = hostPath(path);
+  std::filesystem::path file = link;
+  std::error_code error;
+  for (int links = 0; links < mostLinks && std::filesystem::is_symlink(file, error); ++links)
+    file = (file.parent_path() / std::filesystem::read_symlink(file, error)).lexically_normal();
+  // In a linked folder, ".." may lead elsewhere.
+  return file != link && std::filesystem::equivalent(file, link, error) ? windowsPath(file.string())
+                                                                        : "";
+}
+
 bool CreateDirectoryA(std::string_view path) {
   return !failsOnRequest() && ::mkdir(hostPath(path).c_str(), 0777) == 0;
 }

@@ -106,6 +106,8 @@ bool isReplaceable(std::string_view path);
 
 /// The path of what links lead to; empty when nothing is there.
 std::string pathBehindLinks(std::string_view path);
+/// Where the file lies if the path is a link itself, else empty. Linked folders keep their names.
+std::string fileBehindLink(std::string_view path);
 
 bool CreateDirectoryA(std::string_view path);
 

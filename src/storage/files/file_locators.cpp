@@ -19,6 +19,20 @@ std::string colonPathOf(std::string_view path) {
 
 std::string colonPathOf(const FileSpec* spec) { return spec ? colonPathOf(spec->path()) : ""; }
 
+/// A base that is a link has two places: its own, and that of the file.
+std::string colonPathBehind(const FileSpec* base) {
+  return base ? colonPathOf(platform::fileBehindLink(base->path())) : "";
+}
+
+/// What lies nearer to the file than to the link is moved with the file.
+std::string baseFor(const std::string& target, const FileSpec* base) {
+  const std::string link = colonPathOf(base), file = colonPathBehind(base);
+  const auto shared = [&](const std::string& place) {
+    return std::ranges::mismatch(place, target).in1 - place.begin();
+  };
+  return shared(file) > shared(link) ? file : link;
+}
+
 ErrorCode newHandle(std::span<const std::uint8_t> record, Handle* out) {
   *out = nullptr;
   return NewHandleFromBytes(record.data(), out, static_cast<std::int32_t>(record.size()));
@@ -36,7 +50,8 @@ ErrorCode newLocator(const FileSpec* base, const FileSpec* target, Handle* out) 
   if (!out) return parameterError;
   *out = nullptr;
   if (!target) return parameterError;
-  return newHandle(writeLocator(colonPathOf(base), colonPathOf(target), 0, target->directory), out);
+  const std::string path = colonPathOf(target);
+  return newHandle(writeLocator(baseFor(path, base), path, 0, target->directory), out);
 }
 
 ErrorCode newFromSpec(const FileSpec* target, Handle* out) {
@@ -53,8 +68,8 @@ ErrorCode updateLocator(const FileSpec* base, const FileSpec* target, Handle loc
   if (changed) *changed = 0;
   const auto old = readLocator(bytesOf(locator));
   if (!old || !target) return parameterError;
-  auto record =
-      writeLocator(colonPathOf(base), colonPathOf(target), old->userType, target->directory);
+  const std::string path = colonPathOf(target);
+  auto record = writeLocator(baseFor(path, base), path, old->userType, target->directory);
   const auto bytes = bytesOf(locator);
   const auto clientsOwn = bytes.subspan(old->size);
   record.insert(record.end(), clientsOwn.begin(), clientsOwn.end());
@@ -87,8 +102,13 @@ ErrorCode matchLocator(const FileSpec* base, std::int32_t rules, Handle locator,
   if (!record) return parameterError;
   *count = 1;
   if (base) {
-    const std::string path = relativeTarget(*record, colonPathOf(base));
-    if (isThere(path, out)) {
+    const std::string file = colonPathBehind(base);
+    std::string paths[] = {relativeTarget(*record, colonPathOf(base)),
+                           file.empty() ? "" : relativeTarget(*record, file)};
+    // Beside the link may lie a namesake.
+    if (paths[1] == record->path) std::swap(paths[0], paths[1]);
+    for (const std::string& path : paths) {
+      if (!isThere(path, out)) continue;
       if (needsUpdate) *needsUpdate = path != record->path;
       return noError;
     }

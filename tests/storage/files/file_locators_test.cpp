@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
 
+#include "frame/owned_handle.h"
 #include "storage/byte_order.h"
 #include "support/handles.h"
 #include "support/temporary_folder.h"
@@ -88,6 +89,35 @@ TEST(FileLocators, FindTheTargetAfterBothHaveMoved) {
   EXPECT_TRUE(contentsOf(locator).ends_with("mine"));
   DestroyHandle(locator);
   DestroyHandle(alone);
+}
+
+TEST(FileLocators, GoByTheFileBehindALinkForWhatLiesThere) {
+  const TemporaryFolder folder;
+  for (const char* name : {"v3/a.mov", "v3/b.mov", "a.mov", "films/c.mov", "vault/b.mov"})
+    folder.write(name, "");
+  std::filesystem::create_symlink("v3/b.mov", folder.host("b.mov"));
+  std::filesystem::create_symlink(folder.host("vault/b.mov"), folder.host("films/b.mov"));
+  const auto foundFrom = [&](const char* base, Handle locator) {
+    const FileSpec from = folder.spec(base);
+    FileSpec found;
+    EXPECT_EQ(ResolveFileLocator(&from, locator, &found, nullptr), noError);
+    return std::string(found.path());
+  };
+  const auto locatorOf = [&](const char* base, const char* target) {
+    const FileSpec from = folder.spec(base), to = folder.spec(target);
+    Handle locator = nullptr;
+    EXPECT_EQ(NewFileLocator(&from, &to, &locator), noError);
+    return OwnedHandle(locator);
+  };
+  const OwnedHandle made = locatorOf("v3/b.mov", "v3/a.mov"),
+                    throughLink = locatorOf("b.mov", "v3/a.mov"),
+                    besideLink = locatorOf("films/b.mov", "films/c.mov");
+  EXPECT_EQ(foundFrom("b.mov", made), folder.path("v3/a.mov")) << "and no namesake";
+
+  std::filesystem::rename(folder.host("v3"), folder.host("v4"));
+  std::filesystem::rename(folder.host("films"), folder.host("moved"));
+  EXPECT_EQ(foundFrom("v4/b.mov", throughLink), folder.path("v4/a.mov"));
+  EXPECT_EQ(foundFrom("moved/b.mov", besideLink), folder.path("moved/c.mov"));
 }
 
 TEST(FileLocators, DamagedOnesFindNothing) {
