@@ -105,8 +105,13 @@ ErrorCode matchLocator(const FileSpec* base, std::int32_t rules, Handle locator,
     const std::string file = colonPathBehind(base);
     std::string paths[] = {relativeTarget(*record, colonPathOf(base)),
                            file.empty() ? "" : relativeTarget(*record, file)};
-    // Beside the link may lie a namesake.
-    if (paths[1] == record->path) std::swap(paths[0], paths[1]);
+    // In one of the two may lie a namesake: the folders around the target tell.
+    const auto alike = [&](const std::string& path) {
+      return std::mismatch(path.rbegin(), path.rend(), record->path.rbegin(), record->path.rend())
+                 .first -
+             path.rbegin();
+    };
+    if (alike(paths[1]) > alike(paths[0])) std::swap(paths[0], paths[1]);
     for (const std::string& path : paths) {
       if (!isThere(path, out)) continue;
       if (needsUpdate) *needsUpdate = path != record->path;
