@@ -100,6 +100,8 @@ struct CodecDecompressParams {
   ProgressProcRecord progressProc;
   /// Without a procedure, a codec that works asynchronously has finished before it returns.
   CodecCompletionProc completionProc;
+  /// With a procedure, as when an importer draws an image, `data` holds only the first `bufferSize`
+  /// bytes. The codec asks for those behind them, and never reads on by itself.
   DataLoadingProcRecord dataLoadingProc;
   DrawingPort* port;  // the destination, or the buffer
   /// Row bytes are without their flag, and the format is never 0. While `conditionFlags` name no
@@ -210,6 +212,9 @@ inline constexpr ComponentRequest<
 /// Finishes or cancels, and reports, every queued frame.
 inline constexpr ComponentRequest<14, std::int32_t()> CodecFlush;
 inline constexpr ComponentRequest<15, std::int32_t(Word value, Word refcon)> CodecFrameNotice;
+/// Whether frames of another description can go on in a sequence, which keeps its own. What the
+/// codec doesn't accept, the manager does if the two differ only in their extensions. A codec that
+/// reads those answers an error when they differ in them, and so gets a new sequence.
 inline constexpr ComponentRequest<16, std::int32_t(ImageDescription**, std::uint8_t* accepted)>
     CodecAcceptsDescription;
 inline constexpr ComponentRequest<17, std::int32_t(void** out, std::int32_t size, std::int32_t pool,

@@ -24,7 +24,8 @@ inline constexpr FourCharacterCode rawCodecType = "raw "_4cc;
 /// The scale of qualities and accuracies. Above the normal one, images that shrink are averaged,
 /// those of 8 bits and fewer only with ditherCopy. Turned or mirrored images shrink raggedly at
 /// any, and turned ones lie up to about a pixel beside their exact place. The formats alone say if
-/// exact doubling is smooth: from 32 bits it always is, except into 8.
+/// exact doubling is smooth: from 32 bits it always is, except into 8. Enlarged 'yuv2' and Cinepak
+/// images can lose their last column and row.
 inline constexpr std::uint32_t lowestQuality = 0, lowQuality = 256, normalQuality = 512,
                                highQuality = 768, highestQuality = 1023, losslessQuality = 1024;
 

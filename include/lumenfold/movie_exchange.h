@@ -15,6 +15,7 @@ namespace lumenfold {
 
 /// The movie atom goes into the data fork, in front of the samples.
 inline constexpr std::uint32_t flattenWithMovieAtom = 0x01;
+/// That drops chapters, whose track is usually off.
 inline constexpr std::uint32_t flattenEnabledTracksOnly = 0x04;
 inline constexpr std::uint32_t flattenWithoutInterleaving = 0x08;
 /// The destination is a FlattenDestination, not a FileSpec.
@@ -82,6 +83,7 @@ inline constexpr ComponentRequest<1, std::int32_t(Handle, Movie, Track target, T
                                                   TimeValue at, TimeValue* added,
                                                   std::uint32_t flags, std::uint32_t* outFlags)>
     MovieImportFromHandle;
+/// The path comes as `C:\films\one.abc` or as `/films/one.abc`. MakeFileSpec takes both.
 inline constexpr ComponentRequest<2, std::int32_t(const FileSpec*, Movie, Track target, Track* used,
                                                   TimeValue at, TimeValue* added,
                                                   std::uint32_t flags, std::uint32_t* outFlags)>

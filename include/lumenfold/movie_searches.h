@@ -14,8 +14,9 @@ namespace lumenfold {
 inline constexpr std::uint16_t boundaryOfEdit = 0x0004;  // the end counts as one
 inline constexpr std::uint16_t boundaryIgnoringPlaySegment = 0x8000;
 
-/// These search backward at a negative rate, and find -1 when there is nothing. The duration
-/// reaches to the boundary after the one found. Either answer may be null.
+/// These search backward at a negative rate, and find -1 when there is nothing. Without
+/// boundaryMayBeHere they then skip the sample, or key frame, that shows. The duration reaches to
+/// the boundary after the one found. Either answer may be null.
 inline constexpr Operation<2, 226,
                            ErrorCode(Track, std::uint16_t flags, TimeValue, FixedPoint rate,
                                      TimeValue* found, TimeValue* duration)>

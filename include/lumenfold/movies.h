@@ -150,6 +150,7 @@ inline constexpr Operation<2, 55, void(Movie, TimeValue* time, TimeValue* durati
 inline constexpr Operation<2, 56, ErrorCode(Movie, TimeValue time, TimeValue duration)>
     MovieSetSelection;
 inline constexpr Operation<2, 53, TimeValue(Movie)> MovieGetPosterTime;
+/// Edits don't move it.
 inline constexpr Operation<2, 54, void(Movie, TimeValue)> MovieSetPosterTime;
 inline constexpr Operation<2, 51, void(Movie, TimeValue* time, TimeValue* duration)>
     MovieGetPreviewTime;

@@ -129,7 +129,7 @@ inline constexpr Operation<0x27, 3, void(TextEditHandle)> TextEditDispose;
 /// Empties the private scrap.
 inline constexpr Operation<0x27, 1, void()> TextEditInitialize;
 
-/// Draws nothing.
+/// Draws nothing. Of a longer text it takes the first 32,767 characters.
 inline constexpr Operation<0x27, 4, void(const void* text, std::int32_t length, TextEditHandle)>
     TextEditSetText;
 /// The record's own. Whoever changes it recalculates.
