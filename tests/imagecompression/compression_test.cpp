@@ -97,9 +97,15 @@ struct Watching : testing::Test {
                                     testCodecType, choice, normalQuality, temporalQuality, 100,
                                     nullptr, 0, description);
   }
-  ErrorCode run(PixelMap** pixels, const CodecCompletionProc* completion = nullptr) {
-    return RunCompressionFrame(sequence, pixels, nullptr, compressFlag::keepSourceAsPrevious, data,
-                               &size, &answeredSimilarity, completion);
+  ErrorCode run(PixelMap** pixels, const CodecCompletionProc* completion = nullptr,
+                std::uint16_t flags = compressFlag::keepSourceAsPrevious) {
+    return RunCompressionFrame(sequence, pixels, nullptr, flags, data, &size, &answeredSimilarity,
+                               completion);
+  }
+  std::vector<bool> temporalBands() const {
+    std::vector<bool> temporal;
+    for (const CodecCompressParams& each : bands) temporal.push_back(each.temporalQuality != 0);
+    return temporal;
   }
 };
 
@@ -131,10 +137,16 @@ TEST_F(Watching, AFrameWithLittleInCommonIsCompressedAgainAsAKeyFrame) {
     similarity = percent * fixedOne;
     run(source.handle());
   }
-  std::vector<bool> temporal;
-  for (const CodecCompressParams& each : bands) temporal.push_back(each.temporalQuality != 0);
-  EXPECT_EQ(temporal, (std::vector{false, true, true, false}));
+  EXPECT_EQ(temporalBands(), (std::vector{false, true, true, false}));
   EXPECT_EQ(answeredSimilarity, 0);
+}
+
+TEST_F(Watching, UntilAFrameIsKeptAllAreKeyFrames) {
+  similarity = 200 * fixedOne;
+  ASSERT_EQ(begin(normalQuality, codec.component), noError);
+  constexpr std::uint16_t flagsOfFrames[] = {0, 0, compressFlag::keepSourceAsPrevious, 0};
+  for (const std::uint16_t flags : flagsOfFrames) run(source.handle(), nullptr, flags);
+  EXPECT_EQ(temporalBands(), (std::vector{false, false, false, true}));
 }
 
 TEST_F(Watching, ASequenceOutlivesThePortThatWasCurrentWhenItBegan) {

@@ -12,6 +12,11 @@ bool codecKeepsItsOwn(const Sequence& sequence) {
   return sequence.capabilities.capabilityFlags & codecCan::keepOwnPreviousFrame;
 }
 
+bool isToBeKept(const Sequence& sequence) {
+  return sequence.callFlags &
+         (compressFlag::keepSourceAsPrevious | compressFlag::keepDecodedAsPrevious);
+}
+
 void dropDisplaySequence(CompressionState& state) {
   disposeSequence(std::exchange(state.displaySequence, nullptr));
 }
@@ -80,6 +85,9 @@ ErrorCode findPreviousFrame(Sequence& sequence, const WantedPixels& wanted, Prev
     out.rect = state.previousFrameRect;
     return noError;
   }
+  // Without a kept frame there is nothing to compare with, and this one won't be kept either.
+  out.isNew = !clients && !state.previousFrameBuffer && !isToBeKept(sequence);
+  if (out.isNew) return noError;
   bool made = false;
   if (const ErrorCode error = prepareOwnFrame(state, wanted, made)) return error;
   DrawingPort* const own = state.previousFrameBuffer.get();
@@ -94,8 +102,6 @@ ErrorCode findPreviousFrame(Sequence& sequence, const WantedPixels& wanted, Prev
 }
 
 bool renewsPreviousFrame(const Sequence& sequence, const WantedPixels& wanted, bool temporal) {
-  constexpr std::uint16_t asking =
-      compressFlag::keepSourceAsPrevious | compressFlag::keepDecodedAsPrevious;
   const CompressionState& state = sequence.compression;
   // A codec that gets a copy of the client's frame renews only that.
   const bool codecHasIt =
@@ -103,8 +109,7 @@ bool renewsPreviousFrame(const Sequence& sequence, const WantedPixels& wanted, b
   const bool codecDoes = codecKeepsItsOwn(sequence) ||
                          (temporal && codecHasIt &&
                           (sequence.capabilities.capabilityFlags & codecCan::renewPreviousFrame));
-  return (sequence.callFlags & asking) && !codecDoes &&
-         (state.previousFrame || state.previousFrameBuffer);
+  return isToBeKept(sequence) && !codecDoes && (state.previousFrame || state.previousFrameBuffer);
 }
 
 void renewPreviousFrame(Sequence& sequence, const CompressionRequest& request,
