@@ -35,8 +35,10 @@ inline constexpr Operation<0x03, 93,
 
 /// Without a completion the frame is drawn when the call returns. With one, the data must stay
 /// until the frame is reported; only such a frame can be given a time, and 30 can wait for theirs:
-/// the next is refused with frameQueueError. Flags are frameFlag, out flags frameOutFlag;
-/// nothingVisibleError is no harm.
+/// the next is refused with frameQueueError. Flags are frameFlag, out flags frameOutFlag.
+///
+/// A delta frame builds on the one before. After a change of settings, port or flags, and after
+/// nothingVisibleError, go on with a key frame: a delta frame can answer 0 and show wrong pixels.
 inline constexpr Operation<0x03, 94,
                            ErrorCode(ImageSequence, const void* data, std::int32_t size,
                                      std::uint16_t flags, std::uint16_t* outFlags,
@@ -126,8 +128,9 @@ inline constexpr Operation<0x03, 25, ErrorCode(ImageSequence, DrawingPort** out)
 
 /// Without a previous frame of the caller's the sequence keeps one. Depth 0 is the source's.
 /// Temporal quality 0 makes key frames only; 'raw ' and 'yuv2' can do no more, and answer
-/// noCodecError to any other. The description is filled in, at 8 bits and less with the colours of
-/// the first frame, and it and the given colours must outlive the sequence.
+/// noCodecError to any other. Key frame rate 0 makes only the first frame one, and none beside a
+/// previous frame of the caller's: forceKeyFrame does. The description is filled in, at 8 bits and
+/// less with the colours of the first frame; it and the given colours must outlive the sequence.
 inline constexpr Operation<0x03, 10,
                            ErrorCode(ImageSequence* out, PixelMap** source, PixelMap** previous,
                                      const Rectangle* sourceRect, const Rectangle* previousRect,
