@@ -100,7 +100,9 @@ inline constexpr Operation<2, 257, void(Movie, ScanRegion**)> MovieSetStoredClip
 inline constexpr Operation<2, 252, ScanRegion**(Movie)> MovieGetDisplayClipRegion;
 inline constexpr Operation<2, 253, void(Movie, ScanRegion**)> MovieSetDisplayClipRegion;
 
-/// The smaller the layer, the further in front.
+/// The smaller the layer, the further in front; in one layer, later tracks are. Pictures that lie
+/// over each other should have layers before films are joined: where these have their tracks in
+/// different orders, a title can get behind a picture.
 inline constexpr Operation<2, 80, std::int16_t(Track)> TrackGetLayer;
 inline constexpr Operation<2, 81, void(Track, std::int16_t)> TrackSetLayer;
 inline constexpr Operation<2, 470, void(Movie, std::int16_t* smallest, std::int16_t* largest)>

@@ -8,6 +8,7 @@
 #include <lumenfold/tracks.h>
 
 #include <map>
+#include <ranges>
 #include <set>
 
 #include "frame/owned_handle.h"
@@ -257,6 +258,7 @@ class Insertion {
               copySegment(**track, *pairing_.partners[*track], time, duration, destinationTime))
         return error;
     }
+    putNewPicturesBehind();
     for (const Track track : source_.tracks)
       if (const ErrorCode error = carryReferences(**track)) return error;
     if (keepIdentity_) {
@@ -309,6 +311,26 @@ class Insertion {
     }
     MovieRebuildTrackList(destination_.self);
     return noError;
+  }
+
+  /// In one layer, later tracks lie in front. So a new one goes behind the partners of all that lie
+  /// in front of it in the source.
+  void putNewPicturesBehind() {
+    std::vector<Track>& tracks = destination_.tracks;
+    std::map<std::int16_t, Track> hindmost;  // by layer
+    for (const Track track : source_.tracks | std::views::reverse) {
+      if ((*track)->header.width == 0) continue;  // sound
+      TrackRecord& partner = *pairing_.partners[*track];
+      Track& behind = hindmost[partner.header.layer];
+      const auto place = std::ranges::find(tracks, behind);
+      const auto now = std::ranges::find(tracks, partner.self);
+      if (now > place) {
+        if (!made_.contains(&partner)) continue;
+        std::rotate(place, now, now + 1);
+        MovieRebuildTrackList(destination_.self);
+      }
+      behind = partner.self;
+    }
   }
 
   /// A new track gets the lists as they are, since input maps count their places; an old one gets

@@ -832,6 +832,29 @@ TEST_F(Editing, TracksThatAreAlikeKeepTheirPlaces) {
   EXPECT_EQ(sampleAt(only, 0), frameBytes({.blue = 1}, 1));
 }
 
+TEST_F(Editing, PicturesOfOneLayerLieOverEachOtherAsInTheirScene) {
+  constexpr std::int16_t title = 8, street = 16, house = 24;  // known by their widths
+  const auto fromBackToFront = [](Movie film, TimeValue time) {
+    std::vector<int> widths;
+    for (int index = 1; index <= MovieGetTrackCount(film); ++index) {
+      const Track track = MovieGetTrackByIndex(film, index);
+      FixedPoint width;
+      TrackGetDimensions(track, &width, nullptr);
+      if (TrackMapToMediaTime(time, track) >= 0) widths.push_back(width / fixedOne);
+    }
+    return widths;
+  };
+  addVideoTrack(movie, {.frames = 5, .width = street});
+  TrackSetOffset(addVideoTrack(movie, {.frames = 5, .width = house}), 300);
+  addVideoTrack(movie, {.width = title});
+  MovieSetSelection(movie, 0, 300);
+  const OwnedMovie scene(MovieCutSelection(movie));
+  MovieSetSelection(movie, 300, 0);
+  ASSERT_EQ(MoviePaste(movie, scene), noError);
+  EXPECT_EQ(fromBackToFront(movie, 0), (std::vector<int>{house, title}));
+  EXPECT_EQ(fromBackToFront(movie, 300), (std::vector<int>{street, title}));
+}
+
 TEST_F(Editing, AddedTracksLieInFrontAndFillTheSelection) {
   addVideoTrack(movie);
   const Track behind = addVideoTrack(other);
