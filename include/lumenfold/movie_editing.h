@@ -47,7 +47,8 @@ inline constexpr Operation<2, 323, bool(Track source, Track destination)> TrackC
 
 // ---- Movies ------------------------------------------------------------------------------------
 
-/// Each track's span goes into a track that can share it, or into a new one. Samples of another
+/// Each track's span goes into a track that can share it, or into a new one. User data isn't
+/// compared: one voice can get into a track that is named after another. Samples of another
 /// movie go behind the last one of the media: whoever compresses on there begins with a key frame
 /// (forceKeyFrame). A movie whose language was never set goes on in that of its first scene.
 /// MovieSelectAlternates chooses anew, where later ones lack a language or bring one.
@@ -80,7 +81,7 @@ inline constexpr Operation<2, 225, ErrorCode(Movie)> MovieClearSelection;
 /// Replaces the selection, and selects what was pasted.
 inline constexpr Operation<2, 143, ErrorCode(Movie destination, Movie source)> MoviePaste;
 /// Adds the source's tracks in front, from the selection's start on; scaled to its length when it
-/// has one.
+/// has one. Alternates stay as they are switched, whatever language is set later.
 inline constexpr Operation<2, 338, ErrorCode(Movie destination, Movie source)> MovieAddTracksFrom;
 
 inline constexpr std::uint32_t scrapKeepsOtherTypes = 1;
