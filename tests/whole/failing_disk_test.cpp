@@ -252,6 +252,11 @@ TEST(FailingDisk, HasEverySampleThatItAcceptedAndNothingOfTheOthers) {
       ++frames;
     };
     const Track track = addTrack(movie, videoMediaType, 600, width, video.height, [&](Media media) {
+      {
+        const SmallDisk disk(4);  // half an atom's header
+        EXPECT_THROW(add(media), std::runtime_error);
+        EXPECT_EQ(std::filesystem::file_size(folder.host("a.mov")), 0u);
+      }
       const SmallDisk disk(1'500'000);
       EXPECT_THROW(while (true) add(media), std::runtime_error);
       const auto size = std::filesystem::file_size(folder.host("a.mov"));

@@ -131,10 +131,12 @@ ErrorCode beginMediaData(FileReference file, std::int32_t* end) {
   const ErrorCode error = walkTopLevel(source, &top);
   if (error) return error == noMovieFoundError ? noError : error;
   if (top.openEnded || (top.end != *end && !isCutOff(top, *end))) return noError;
-  *end = top.end;
   const auto header = storedAtomHeader(0, mediaDataAtom);
-  if (const ErrorCode failure = writeAt(file, *end, header)) return failure;
-  *end += static_cast<std::int32_t>(header.size());
+  if (const ErrorCode failure = writeAt(file, top.end, header)) {
+    SetFileLength(file, *end);  // a part of it would be no atom
+    return failure;
+  }
+  *end = top.end + static_cast<std::int32_t>(header.size());
   return noError;
 }
 
