@@ -93,10 +93,10 @@ TEST(FileLocators, FindTheTargetAfterBothHaveMoved) {
 
 TEST(FileLocators, GoByTheFileBehindALinkForWhatLiesThere) {
   const TemporaryFolder folder;
-  for (const char* name : {"v3/a.mov", "v3/b.mov", "a.mov", "films/c.mov", "vault/b.mov"})
+  for (const char* name : {"cuts/v3/a.mov", "cuts/v3/b.mov", "cuts/a.mov", "films/c.mov"})
     folder.write(name, "");
-  std::filesystem::create_symlink("v3/b.mov", folder.host("b.mov"));
-  std::filesystem::create_symlink(folder.host("vault/b.mov"), folder.host("films/b.mov"));
+  std::filesystem::create_symlink("v3/b.mov", folder.host("cuts/b.mov"));
+  std::filesystem::create_symlink(folder.host("cuts/v3/b.mov"), folder.host("films/b.mov"));
   const auto foundFrom = [&](const char* base, Handle locator) {
     const FileSpec from = folder.spec(base);
     FileSpec found;
@@ -109,15 +109,16 @@ TEST(FileLocators, GoByTheFileBehindALinkForWhatLiesThere) {
     EXPECT_EQ(NewFileLocator(&from, &to, &locator), noError);
     return OwnedHandle(locator);
   };
-  const OwnedHandle made = locatorOf("v3/b.mov", "v3/a.mov"),
-                    throughLink = locatorOf("b.mov", "v3/a.mov"),
+  const OwnedHandle made = locatorOf("cuts/v3/b.mov", "cuts/v3/a.mov"),
+                    throughLink = locatorOf("cuts/b.mov", "cuts/v3/a.mov"),
                     besideLink = locatorOf("films/b.mov", "films/c.mov");
-  EXPECT_EQ(foundFrom("b.mov", made), folder.path("v3/a.mov")) << "and no namesake";
-
-  std::filesystem::rename(folder.host("v3"), folder.host("v4"));
+  EXPECT_EQ(foundFrom("cuts/b.mov", made), folder.path("cuts/v3/a.mov")) << "and no namesake";
   std::filesystem::rename(folder.host("films"), folder.host("moved"));
-  EXPECT_EQ(foundFrom("v4/b.mov", throughLink), folder.path("v4/a.mov"));
   EXPECT_EQ(foundFrom("moved/b.mov", besideLink), folder.path("moved/c.mov"));
+  std::filesystem::rename(folder.host("cuts"), folder.host("old"));
+  EXPECT_EQ(foundFrom("old/b.mov", throughLink), folder.path("old/v3/a.mov"));
+  std::filesystem::rename(folder.host("old/v3"), folder.host("old/v4"));
+  EXPECT_EQ(foundFrom("old/v4/b.mov", throughLink), folder.path("old/v4/a.mov"));
 }
 
 TEST(FileLocators, DamagedOnesFindNothing) {
