@@ -162,7 +162,8 @@ void pasteClipboard(TextEditHandle handle) {
     styles = readScrap(bytesOf(fromClipboard(stylesType)), in16Bits(text.size()));
   if (styles.empty()) {
     styles = nullStyle(edit);
-    if (styles.size() > 1) styles.resize(1);  // the others belong to the words of an earlier copy
+    // The others belong to the words of an earlier copy.
+    if (styles.size() > 1) styles.erase(styles.begin() + 1, styles.end());
   }
   paste(edit, text, styles);
 }
