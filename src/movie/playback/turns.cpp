@@ -23,7 +23,8 @@ class Moment {
     TimeBaseGetTime(movie.timeBase, 0, &now_);
     time_ = std::min(toTimeValue(rescale(now_.value, now_.scale, movie.header.timeScale)),
                      movie.header.duration);
-    if (time_ >= playRangeOf(movie).end) flags_ |= idleAtEnd;
+    // The play segment ends behind the movie when an edit has made that shorter.
+    if (time_ >= std::min(playRangeOf(movie).end, movie.header.duration)) flags_ |= idleAtEnd;
   }
 
   TimeValue time() const { return time_; }

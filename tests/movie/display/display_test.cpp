@@ -815,6 +815,17 @@ TEST_F(Display, WhatShowsFollowsEveryJump) {
   EXPECT_EQ(afterTurn(), ".....rrr.gg.");
 }
 
+TEST_F(Display, TheEndShowsAlsoWhereAnEditHasBroughtItIntoThePlaySegment) {
+  const MemoryMovie video(newMovieActive);
+  addVideoTrack(video, {.frames = 3, .blue = 255});
+  const TimeValue frame = MovieGetDuration(video) / 3;
+  MovieSetPlaySegment(video, frame, 2 * frame);
+  EXPECT_EQ(MovieDeleteSegment(video, frame, frame), noError);
+  MovieGoToEnd(video);
+  TaskMovies(video, 0);
+  EXPECT_NE(line(), "............");
+}
+
 TEST_F(Display, TheListRunsFromBackToFrontAndPastedLayersGoInFront) {
   const Track front = addBar(0, 1, red, -3), first = addBar(0, 1, red, 5),
               second = addBar(0, 1, red, 5), feeding = addBar(0, 1, red, -9);
