@@ -532,6 +532,19 @@ TEST_F(SoundTrack, EndsWithItsTimeBaseOrItsMaster) {
   }
 }
 
+TEST_F(SoundTrack, EndsWhenWhatItsMovieFollowsHasGone) {
+  addSound();
+  const TimeBase master = TimeBaseNew();
+  TimeBaseSetRate(master, fixedOne);
+  MovieSetMasterTimeBase(movie, master, nullptr);
+  const platform::SoundListener listener;
+  MovieStart(movie);
+  playFor(movie, 500);
+  TimeBaseDispose(master);
+  playFor(movie, 2000);
+  EXPECT_NEAR(audible(listener.heard()).size(), rate / 2, rate / 10);
+}
+
 TEST_F(SoundTrack, WaitsWithAMovieThatBeginsLaterOnACommonClock) {
   addSound();
   const TimeBase clock = TimeBaseNew();

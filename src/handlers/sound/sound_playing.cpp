@@ -211,6 +211,7 @@ std::int32_t SoundHandler::getOutput(ComponentReference* output) {
 /// an end holds the time: a master, or its own where the mixer can't place the beginning by itself.
 /// While the track stands none is asked: that would take a looping one from its end to its start.
 bool SoundHandler::hasStopped(PlayPosition now) const {
+  if (rate_ != 0 && TimeBaseGetEffectiveRate(timeBase_) == 0) return true;  // its master has gone
   const TimeBase first = drivenTimeBase() ? TimeBaseGetMaster(timeBase_) : timeBase_;
   for (TimeBase base = rate_ != 0 ? first : nullptr; base; base = TimeBaseGetMaster(base)) {
     ScaledTime unheld, stop;
