@@ -502,15 +502,15 @@ TEST(TextEdit, PlainTextIsPastedInOneStyleAlsoAfterACopyOfSeveral) {
   const TextStyle bold{.face = boldFace};
   TextEditSetSelection(6, 10, edit);
   TextEditSetStyle(styleFace, &bold, true, edit);
-  for (const Selection place : {Selection{2, 2}, {0, 4}, {9, 9}}) {
+  for (const auto& [start, end] : {Selection{2, 2}, {0, 4}, {9, 9}}) {
     TextEditSetSelection(3, 13, edit);
     TextEditCopy(edit);
     ScrapClear();  // as another program does
     ScrapPutData(12, "TEXT"_4cc, "other things");
-    TextEditSetSelection(place.first, place.second, edit);
-    const int face = edit.styleAt(place.first).face;
+    TextEditSetSelection(start, end, edit);
+    const int face = edit.styleAt(start).face;
     TextEditStyledPaste(edit);
-    for (int i = 0; i < 12; ++i) EXPECT_EQ(edit.styleAt(place.first + i).face, face) << i;
+    for (int i = 0; i < 12; ++i) EXPECT_EQ(edit.styleAt(start + i).face, face) << i;
   }
 }
 
