@@ -213,7 +213,8 @@ inline constexpr Operation<0x25, 6,
                            ErrorCode(SoundChannel** channel, std::int16_t synthesizer,
                                      std::uint32_t initFlags, ChannelCallback)>
     NewSoundChannel;
-/// At once, or when the queue has run out, for which the call waits.
+/// At once, or when the queue has run out, for which the call waits: for ever while a sound stands
+/// still at rate 0.
 inline constexpr Operation<0x25, 7, ErrorCode(SoundChannel*, bool now)> DisposeSoundChannel;
 /// The modifier is 0.
 inline constexpr Operation<0x25, 9,

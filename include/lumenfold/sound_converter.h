@@ -44,6 +44,8 @@ inline constexpr Operation<0x25, 44,
                                      std::uint32_t* outputBytes)>
     FlushSoundConverter;
 
+/// SoundGetInfo and SoundSetInfo for the chain. Every conversion begins at full volume and with a
+/// rate multiplier of 1, whatever has been set.
 inline constexpr Operation<0x25, 45, ErrorCode(SoundConverter, FourCharacterCode info, void* value)>
     GetSoundConverterInfo;
 inline constexpr Operation<0x25, 46, ErrorCode(SoundConverter, FourCharacterCode info, Word value)>
