@@ -143,10 +143,17 @@ TEST_F(Watching, AFrameWithLittleInCommonIsCompressedAgainAsAKeyFrame) {
 
 TEST_F(Watching, UntilAFrameIsKeptAllAreKeyFrames) {
   similarity = 200 * fixedOne;
-  ASSERT_EQ(begin(normalQuality, codec.component), noError);
-  constexpr std::uint16_t flagsOfFrames[] = {0, 0, compressFlag::keepSourceAsPrevious, 0};
-  for (const std::uint16_t flags : flagsOfFrames) run(source.handle(), nullptr, flags);
-  EXPECT_EQ(temporalBands(), (std::vector{false, false, false, true}));
+  for (const bool byClient : {false, true}) {
+    bands.clear();
+    ASSERT_EQ(begin(normalQuality, codec.component), noError);
+    run(source.handle(), nullptr, 0);
+    run(source.handle(), nullptr, byClient ? 0 : compressFlag::keepSourceAsPrevious);
+    DrawingPort* previous = nullptr;
+    if (byClient) EXPECT_EQ(GetPreviousFrameBuffer(sequence, &previous), noError);
+    run(source.handle(), nullptr, 0);
+    EXPECT_EQ(temporalBands(), (std::vector{false, false, true}));
+    DisposeImageSequence(std::exchange(sequence, nullptr));
+  }
 }
 
 TEST_F(Watching, ASequenceOutlivesThePortThatWasCurrentWhenItBegan) {

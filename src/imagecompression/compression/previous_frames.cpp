@@ -26,11 +26,11 @@ bool isReadable(const PixelMap& map, const Rectangle& rect, const WantedPixels& 
          contains(map.bounds, offset(wanted.extended, rect.left, rect.top));
 }
 
-ErrorCode prepareOwnFrame(CompressionState& state, const WantedPixels& wanted, bool& made) {
+ErrorCode prepareOwnFrame(CompressionState& state, const WantedPixels& wanted) {
   const DrawingPort* present = state.previousFrameBuffer.get();
-  made = !present || !hasFormat(mapOf(*present), wanted.format) ||
-         present->portRect != wanted.extended;
-  if (!made) return noError;
+  if (present && hasFormat(mapOf(*present), wanted.format) && present->portRect == wanted.extended)
+    return noError;
+  state.previousFrameIsBlank = true;
   dropDisplaySequence(state);
   ErrorCode error = noError;
   state.previousFrameBuffer = newWorld(wanted.format, wanted.extended, wanted.colors, error);
@@ -85,15 +85,12 @@ ErrorCode findPreviousFrame(Sequence& sequence, const WantedPixels& wanted, Prev
     out.rect = state.previousFrameRect;
     return noError;
   }
-  // Without a kept frame there is nothing to compare with, and this one won't be kept either.
-  out.isNew = !clients && !state.previousFrameBuffer && !isToBeKept(sequence);
-  if (out.isNew) return noError;
-  bool made = false;
-  if (const ErrorCode error = prepareOwnFrame(state, wanted, made)) return error;
+  if (const ErrorCode error = prepareOwnFrame(state, wanted)) return error;
   DrawingPort* const own = state.previousFrameBuffer.get();
   out.pixels.emplace(mapOf(*own));
   out.rect = wanted.image;
-  out.isNew = made && !clients;
+  out.isNew = state.previousFrameIsBlank && !clients;
+  if (clients || isToBeKept(sequence)) state.previousFrameIsBlank = false;
   if (!clients) return noError;
   const ErrorCode error =
       copyIntoWorld(*clients, state.previousFrameRect, own, wanted.image, sourceCopy);

@@ -285,6 +285,7 @@ ErrorCode getBufferInUse(Sequence& sequence, DrawingPort** out) {
   return answerWorld(sequence.answer.needsBuffer ? sequence.buffer.world : nullptr, out);
 }
 ErrorCode getPreviousFrameBuffer(Sequence& sequence, DrawingPort** out) {
+  sequence.compression.previousFrameIsBlank = false;  // the client may fill it
   return answerWorld(sequence.compression.previousFrameBuffer.get(), out);
 }
 

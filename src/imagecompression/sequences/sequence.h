@@ -153,7 +153,8 @@ struct CompressionState {
   PixelMap** previousFrame = nullptr;  // the client's
   Rectangle previousFrameRect{};
   OwnedWorld previousFrameBuffer;
-  OwnedWorld previousFrameView;  // over the client's pixels, for the display sequence
+  bool previousFrameIsBlank = false;  // nobody has put one there
+  OwnedWorld previousFrameView;       // over the client's pixels, for the display sequence
   ImageSequence displaySequence = nullptr;
 
   // The codec's thread uses these until it reports the frame.
