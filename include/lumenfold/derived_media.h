@@ -75,6 +75,7 @@ inline constexpr ComponentRequest<1314, std::int32_t(std::uint16_t flags, TimeVa
 inline constexpr ComponentRequest<1317, std::int32_t()> DerivedMediaReferencesChanged;
 inline constexpr ComponentRequest<1320, std::int32_t()> DerivedMediaPropertiesChanged;
 inline constexpr ComponentRequest<1321, std::int32_t(AtomContainer)> DerivedMediaSetInputMap;
+/// Where nobody answers, media whose private data differ get tracks of their own.
 inline constexpr ComponentRequest<1325, std::int32_t(std::uint8_t* compatible, Media other,
                                                      InstanceReference otherHandler)>
     DerivedMediaIsCompatible;

@@ -8,11 +8,11 @@
 #include <lumenfold/tracks.h>
 
 #include <map>
-#include <ranges>
 #include <set>
 
 #include "frame/owned_handle.h"
 #include "movie/core/record_operations.h"
+#include "movie/editing/edit_lists.h"
 #include "movie/editing/like_tracks.h"
 #include "movie/editing/progress.h"
 #include "movie/editing/segments.h"
@@ -234,6 +234,15 @@ class Pairing {
   std::vector<const TrackRecord*> joined_;  // those that have one, in the order of their joining
 };
 
+/// Looks where an edit of either begins.
+bool showTogether(TrackRecord& one, TrackRecord& other, TimeValue start, std::int64_t end) {
+  if (one.edits.empty() || other.edits.empty()) return false;
+  end = std::min<std::int64_t>({end, one.header.duration, other.header.duration});
+  for (; start < end; start = std::min(editAt(one, start).end(), editAt(other, start).end()))
+    if (mediaTimeAt(one, start) >= 0 && mediaTimeAt(other, start) >= 0) return true;
+  return false;
+}
+
 // ---- Inserting from another movie --------------------------------------------------------------
 
 class Insertion {
@@ -258,7 +267,7 @@ class Insertion {
               copySegment(**track, *pairing_.partners[*track], time, duration, destinationTime))
         return error;
     }
-    putNewPicturesBehind();
+    putNewPicturesBehind(time, std::int64_t{time} + duration);
     for (const Track track : source_.tracks)
       if (const ErrorCode error = carryReferences(**track)) return error;
     if (keepIdentity_) {
@@ -314,22 +323,24 @@ class Insertion {
   }
 
   /// In one layer, later tracks lie in front. So a new one goes behind the partners of all that lie
-  /// in front of it in the source.
-  void putNewPicturesBehind() {
+  /// over it in the source.
+  void putNewPicturesBehind(TimeValue start, std::int64_t end) {
     std::vector<Track>& tracks = destination_.tracks;
-    std::map<std::int16_t, Track> hindmost;  // by layer
-    for (const Track track : source_.tracks | std::views::reverse) {
-      if ((*track)->header.width == 0) continue;  // sound
-      TrackRecord& partner = *pairing_.partners[*track];
-      Track& behind = hindmost[partner.header.layer];
-      const auto place = std::ranges::find(tracks, behind);
+    const auto& sources = source_.tracks;
+    for (auto track = sources.rbegin(); track != sources.rend(); ++track) {
+      TrackRecord& partner = *pairing_.partners[**track];
+      if (partner.header.width == 0 || !made_.contains(&partner)) continue;  // sound, or an old one
       const auto now = std::ranges::find(tracks, partner.self);
-      if (now > place) {
-        if (!made_.contains(&partner)) continue;
-        std::rotate(place, now, now + 1);
-        MovieRebuildTrackList(destination_.self);
+      auto place = now;
+      for (auto front = sources.rbegin(); front != track; ++front) {
+        const TrackRecord& other = *pairing_.partners[**front];
+        if (other.header.width != 0 && other.header.layer == partner.header.layer &&
+            showTogether(***track, ***front, start, end))
+          place = std::min(place, std::ranges::find(tracks, other.self));
       }
-      behind = partner.self;
+      if (place == now) continue;
+      std::rotate(place, now, now + 1);
+      MovieRebuildTrackList(destination_.self);
     }
   }
 

@@ -853,6 +853,17 @@ TEST_F(Editing, PicturesOfOneLayerLieOverEachOtherAsInTheirScene) {
   ASSERT_EQ(MoviePaste(movie, scene), noError);
   EXPECT_EQ(fromBackToFront(movie, 0), (std::vector<int>{house, title}));
   EXPECT_EQ(fromBackToFront(movie, 300), (std::vector<int>{street, title}));
+
+  // A picture that shows at another time holds none back.
+  const MemoryMovie film;
+  addVideoTrack(film, {.frames = 5, .width = house});
+  TrackSetOffset(addVideoTrack(film, {.frames = 5, .width = street}), 500);
+  addVideoTrack(other, {.frames = 5, .width = street});
+  addVideoTrack(other, {.frames = 5, .width = title});
+  TrackSetOffset(addVideoTrack(other, {.frames = 5, .width = house}), 500);
+  MovieSetSelection(film, 1000, 0);
+  ASSERT_EQ(MoviePaste(film, other), noError);
+  EXPECT_EQ(fromBackToFront(film, 1000), (std::vector<int>{street, title}));
 }
 
 TEST_F(Editing, AddedTracksLieInFrontAndFillTheSelection) {
