@@ -88,13 +88,14 @@ void EndMovableModalState(ToolboxWindow* dialog, HWND owner) {
   std::erase_if(states, [dialog](const ModalState& state) { return state.dialog == dialog; });
   if (states.empty()) forgetModalStates();
 
-  const HWND window = topLevelOf(owner);
-  bool ownerIsBack = false;
-  for (const HWND each : windowsAnd(window))
-    if (!isKeptOut(each) && EnableWindow(each, true) && each == window) ownerIsBack = true;
-  if (!ownerIsBack) return;
+  const HWND next = IsWindowVisible(owner) ? owner : dialogOwnerWindow();
+  const HWND window = topLevelOf(next);
+  bool isBack = false;
+  for (const HWND each : windowsAnd(topLevelOf(owner)))
+    if (!isKeptOut(each) && EnableWindow(each, true) && each == window) isBack = true;
+  if (!isBack) return;
   SetActiveWindow(window);
-  if (ToolboxWindow* record = windowOf(owner)) moveToFrontOfList(record);
+  if (ToolboxWindow* record = windowOf(next)) moveToFrontOfList(record);
 }
 
 void restoreModalState() {

@@ -15,7 +15,8 @@ void BeginModalState(ToolboxWindow* dialog, platform::HWND owner);
 void EndModalState(const ToolboxWindow* dialog);
 
 /// A state that lasts until the second, which every dialog calls when it closes. That one enables
-/// all windows that no other state keeps out, and activates the owner.
+/// all windows that no other state keeps out, and activates the owner; when that has gone or is
+/// hidden, the front window.
 void BeginMovableModalState(ToolboxWindow* dialog, platform::HWND owner);
 void EndMovableModalState(ToolboxWindow* dialog, platform::HWND owner);
 

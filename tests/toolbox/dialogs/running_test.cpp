@@ -309,6 +309,22 @@ TEST_F(Running, KeepsOutTheWindowWhoseChildTheClientDrawsIn) {
   }
 }
 
+TEST_F(Running, TheFrontWindowGetsTheKeysWhenTheDialogsOwnerIsAway) {
+  const Rectangle place{60, 60, 160, 220};
+  for (void (*const takeAway)(ToolboxWindow*) : {+HideWindowRecord, +DestroyNativeWindow}) {
+    DialogDispose(dialog);
+    ToolboxWindow* const owner = CreateNativeWindow(nullptr, &place, CountedString("Note"), true,
+                                                    windowFrame::titled, inFront, true, 0);
+    dialog = DialogCreateFromResource(128, nullptr, inFront);
+    user.clickAt(dialogItem(ok));
+    run();
+    takeAway(owner);
+    DialogDispose(std::exchange(dialog, nullptr));
+    EXPECT_EQ(platform::GetActiveWindow(), behind.native());
+    if (takeAway == +HideWindowRecord) DestroyNativeWindow(owner);
+  }
+}
+
 TEST_F(Running, AFilterMayDisposeOfItsDialog) {
   onEvent = [&](ToolboxEvent&, std::int16_t&) {
     DialogDispose(std::exchange(dialog, nullptr));
