@@ -34,8 +34,8 @@ inline constexpr std::int16_t disabled = 0x80;
 // ---- Making and ending
 
 /// Storage that is given stays the caller's, and so does its item list in the end. The dialog is
-/// owned by the front window, and goes with it, unless `behind` is asOwnerlessDialog. The reference
-/// is not kept.
+/// owned by the front window, and goes with it, unless `behind` is asOwnerlessDialog. Close it all
+/// the same: if it was modal, the other windows wait for that. The reference is not kept.
 using CreateDialogSignature = ToolboxDialog*(void* storage, const Rectangle* bounds,
                                              ConstCountedText title, bool visible,
                                              std::int16_t frame, Word behind, bool closeBox,
@@ -52,7 +52,8 @@ inline constexpr std::uint16_t centred = 0x280A, centredAlert = 0x300A, centredT
                                atFrontWindow = 0xB00A;
 }
 
-/// Ends window and controls; the first window of the list is the current port afterwards.
+/// Ends window and controls; the first window of the list is the current port afterwards. The owner
+/// of a modal one comes to the front, over windows that were opened meanwhile: show them later.
 inline constexpr Operation<0x0c, 6, void(ToolboxDialog*)> DialogClose;
 /// The same, and frees record and item list when the library has allocated the record.
 inline constexpr Operation<0x0c, 7, void(ToolboxDialog*)> DialogDispose;
