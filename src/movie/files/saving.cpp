@@ -108,13 +108,20 @@ class DataForkSaver {
   /// Into the first room that fits, or behind all else. Then it is the fork's only movie.
   ErrorCode place() {
     const auto rooms = roomsForMovies(top_);
-    const auto room = std::ranges::find_if(rooms, [&](const TopLevelAtom& each) {
+    const auto fits = [&](const TopLevelAtom& each) {
       return each.size == size() || each.size >= size() + atomHeaderSize;
+    };
+    const auto room = std::ranges::find_if(rooms, fits);
+    if (room == rooms.end()) {
+      // It has outgrown several, and goes on: without room to grow, each save would leave one more.
+      const std::int32_t spare = rooms.size() > 1 ? size() : 0;
+      return inTurn([&] { return append(spare); }, [&] { return retireOthers(); });
+    }
+    if (room->type == freeAtom) return fill(*room);
+    const auto free = std::find_if(room, rooms.end(), [&](const TopLevelAtom& each) {
+      return each.type == freeAtom && fits(each);
     });
-    if (room != rooms.end()) return room->type == freeAtom ? fill(*room) : replace(*room);
-    // It has outgrown several, and goes on: without room to grow, each save would leave one more.
-    const std::int32_t spare = rooms.size() > 1 ? size() : 0;
-    return inTurn([&] { return append(spare); }, [&] { return retireOthers(); });
+    return replace(*room, free != rooms.end() ? &*free : nullptr);
   }
 
   StoredMovie identity() const { return identifyMovie(movie_.file, movieInDataFork, movie_.atom); }
@@ -178,14 +185,18 @@ class DataForkSaver {
                   [&] { return SetFileLength(fork_, end); });
   }
 
-  /// While the present movie's place is written, a copy behind all else is the film. Only a full
-  /// disk or file has none.
-  ErrorCode replace(const TopLevelAtom& present) {
-    const ErrorCode error = withoutReports([&] { return append(); });
+  /// While the present movie's place is written, a copy in free room or behind all else is the
+  /// film. Only a full disk or file has none.
+  ErrorCode replace(const TopLevelAtom& present, const TopLevelAtom* free) {
+    const ErrorCode error = free ? fill(*free) : withoutReports([&] { return append(); });
     if (error) return error == diskFullError ? fill(present) : error;
     const TopLevelAtom room = {{present.size, freeAtom}, present.offset};
     const std::int32_t end = room.offset + static_cast<std::int32_t>(room.size);
-    return inTurn([&] { return fill(room); }, [&] { return cutBack(std::max(source_.size, end)); });
+    return inTurn([&] { return fill(room); },
+                  [&] {
+                    return free ? writeHeader(free->offset, free->size, freeAtom)
+                                : cutBack(std::max(source_.size, end));
+                  });
   }
 
   /// A free room stays free until the disk has the movie behind its header, and is free again after
