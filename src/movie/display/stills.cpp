@@ -160,21 +160,22 @@ RecordedPicture** endCapture(MoviePictureCapture* capture) {
 ErrorCode drawTrack(TrackRecord& track, TimeValue time, std::uint32_t flags) {
   TrackDisplay& display = track.display;
   if (!track.handler() || !hasFlags(track, flags) || display.seeThrough) return noError;
+  MovieRecord& movie = movieOf(track);
+  const ScaledTime movieTime{time, movie.header.timeScale, movie.timeBase};
   if (!TrackIsActiveInSpan(track.self, static_cast<std::uint16_t>(flags | trackEnabled), time, 0)) {
-    if (display.usesOtherTracks) tellHandler(track.handler(), MediaHandlerDrawNow, 0, -1, nullptr);
+    if (display.usesOtherTracks)
+      tellHandler(track.handler(), MediaHandlerDrawNow, 0, -1, &movieTime);
     return noError;
   }
   const TimeValue mediaTime = TrackMapToMediaTime(time, track.self);
   if (std::exchange(display.portChanged, false)) assignDrawingPort(track);
   if (mediaTime < 0 || !(track.hasSize() || display.usesOtherTracks)) return noError;
 
-  MovieRecord& movie = movieOf(track);
   const Region everything = Region::of(wideOpenRectangle);
   tellHandler(track.handler(), MediaHandlerInvalidate, everything);
   recomputeDisplay(movie, time);
   sendGeometry(track, true, true);
   if (display.clipError) return display.clipError;
-  const ScaledTime movieTime{time, movie.header.timeScale, movie.timeBase};
   const ErrorCode error =
       tellHandler(track.handler(), MediaHandlerDrawNow, 0, mediaTime, &movieTime);
   tellHandler(track.handler(), MediaHandlerInvalidate, everything);
