@@ -149,7 +149,8 @@ TEST_F(Watching, UntilAFrameIsKeptAllAreKeyFrames) {
     run(source.handle(), nullptr, 0);
     run(source.handle(), nullptr, byClient ? 0 : compressFlag::keepSourceAsPrevious);
     DrawingPort* previous = nullptr;
-    if (byClient) EXPECT_EQ(GetPreviousFrameBuffer(sequence, &previous), noError);
+    if (byClient) GetPreviousFrameBuffer(sequence, &previous);
+    EXPECT_EQ(previous != nullptr, byClient);
     run(source.handle(), nullptr, 0);
     EXPECT_EQ(temporalBands(), (std::vector{false, false, true}));
     DisposeImageSequence(std::exchange(sequence, nullptr));

@@ -857,13 +857,14 @@ TEST_F(Editing, PicturesOfOneLayerLieOverEachOtherAsInTheirScene) {
   // A picture that shows at another time holds none back.
   const MemoryMovie film;
   addVideoTrack(film, {.frames = 5, .width = house});
-  TrackSetOffset(addVideoTrack(film, {.frames = 5, .width = street}), 500);
+  const TimeValue length = MovieGetDuration(film);
+  TrackSetOffset(addVideoTrack(film, {.frames = 5, .width = street}), length);
   addVideoTrack(other, {.frames = 5, .width = street});
   addVideoTrack(other, {.frames = 5, .width = title});
-  TrackSetOffset(addVideoTrack(other, {.frames = 5, .width = house}), 500);
-  MovieSetSelection(film, 1000, 0);
+  TrackSetOffset(addVideoTrack(other, {.frames = 5, .width = house}), length);
+  MovieSetSelection(film, 2 * length, 0);
   ASSERT_EQ(MoviePaste(film, other), noError);
-  EXPECT_EQ(fromBackToFront(film, 1000), (std::vector<int>{street, title}));
+  EXPECT_EQ(fromBackToFront(film, 2 * length), (std::vector<int>{street, title}));
 }
 
 TEST_F(Editing, AddedTracksLieInFrontAndFillTheSelection) {
