@@ -102,6 +102,25 @@ TEST_F(Editor, PastesAsTheMenuSaidWhateverKeysAreHeldByThen) {
   }
 }
 
+TEST_F(Editor, WhatChangesNothingLeavesTheEditBeforeItToBeUndone) {
+  openForEditing();
+  const auto clear = [&](TimeValue start, TimeValue duration) {
+    select(start, duration);
+    EXPECT_EQ(MovieControllerClear(controller), noError);
+  };
+  clear(300, 240);
+  EXPECT_EQ(MovieControllerPaste(controller, nullptr), noScrapDataError);
+  EXPECT_EQ(menuText(editMenuItem::undo), "Undo Clear");
+  EXPECT_EQ(MovieControllerUndo(controller), noError);
+  EXPECT_EQ(frames(), range(0, 20));
+
+  clear(0, 1200);
+  EXPECT_EQ(MovieControllerClear(controller), noError);
+  EXPECT_NE(OwnedMovie(MovieControllerCut(controller)), nullptr);
+  EXPECT_EQ(MovieControllerUndo(controller), noError);
+  EXPECT_EQ(frames(), range(0, 20));
+}
+
 TEST_F(Editor, CopiesTheFrameThatShowsAndFollowsTheClipboard) {
   open();
   const MenuHandle menu = MenuCreate(1, CountedString("Edit"));
@@ -126,7 +145,7 @@ TEST_F(Editor, CopiesTheFrameThatShowsAndFollowsTheClipboard) {
   EXPECT_EQ(MovieGetTime(copy, nullptr), 10);
   EXPECT_EQ(selection().second, 0);
   MoviePutOnScrap(copy, 0);
-  EXPECT_EQ(enabledItems(), 0b111101u);
+  EXPECT_EQ(enabledItems(), 0b111100u);
   EXPECT_EQ(menuText(editMenuItem::paste, shift), "Replace");
   const OwnedMovie fromClipboard(MovieNewFromScrap(0));
   EXPECT_EQ(MovieControllerPaste(controller, fromClipboard), noError);

@@ -27,6 +27,9 @@ bool prepareTaking(Controller& c) {
   return c.editing.enabled && c.movie && widenSelection(c) == noError;
 }
 
+/// Then nothing goes, and the edit that took all can still be undone.
+bool isEmptied(const Controller& c) { return MovieGetDuration(c.movie) == 0; }
+
 /// What was taken stands at the frame that showed.
 Movie atSameFrame(Movie taken, Span selection, TimeValue time) {
   if (taken && time >= selection.start && time < selection.end())
@@ -60,6 +63,18 @@ ErrorCode insert(const Controller& c, Movie source, std::uint32_t modifiers) {
   const std::uint32_t flags =
       (beside ? insertBesideSelection : 0) | (modifiers & alt ? exchangeAskingUser : 0);
   return MovieInsertFromImporter.clearingError(nullptr, 0, c.movie, flags, 0);
+}
+
+/// Where nothing has come in, the edit before can still be undone.
+ErrorCode insertOrLeave(Controller& c, Movie source, std::uint32_t modifiers, Span selection) {
+  const std::uint32_t changes = MovieGetChangeCount(c.movie);
+  Editing earlier = std::move(c.editing);
+  ErrorCode error = rememberForUndo(c, selection);
+  if (error == noError) error = insert(c, source, modifiers);
+  if (error == noError) return noError;
+  select(c, selection);
+  if (MovieGetChangeCount(c.movie) == changes) c.editing = std::move(earlier);
+  return error;
 }
 
 // ---- The menu ----------------------------------------------------------------------------------
@@ -212,6 +227,7 @@ Movie copySelection(Controller& c) {
 Movie cutSelection(Controller& c) {
   const Span selection = selectionOf(c);
   if (!prepareTaking(c)) return nullptr;
+  if (isEmptied(c)) return MovieCopySelection.clearingError(c.movie);
   const Place before(c.movie);
   const TimeValue time = currentTime(c);
   if (const ErrorCode error = rememberForUndo(c, selection)) {
@@ -232,6 +248,7 @@ std::int32_t clearSelection(Controller& c) {
   const Place before(c.movie);
   const Span selection = selectionOf(c);
   if (const ErrorCode error = widenSelection(c)) return error;
+  if (isEmptied(c)) return noError;
   if (const ErrorCode error = rememberForUndo(c, selection)) return error;
   const ErrorCode error = kind == EditKind::trim ? trim(c.movie, selectionOf(c))
                                                  : MovieClearSelection.clearingError(c.movie);
@@ -250,10 +267,9 @@ std::int32_t paste(Controller& c, Movie source) {
   } else if (selection.duration == 0) {
     select(c, {0, c.duration});
   }
-  if (const ErrorCode error = rememberForUndo(c, selection)) return error;
   const Place before(c.movie);
-  const ErrorCode error = insert(c, source, modifiers);
-  error == noError ? finishInsertion(c, pasteKind(modifiers), before) : select(c, selection);
+  const ErrorCode error = insertOrLeave(c, source, modifiers, selection);
+  if (error == noError) finishInsertion(c, pasteKind(modifiers), before);
   return error;
 }
 
