@@ -111,9 +111,9 @@ inline constexpr std::uint16_t newBuffer = 0x4000, usedBuffer = 0x8000;
 namespace compressFlag {
 /// Each keeps the frame, for the next one to be compared with: give the same one with every frame.
 /// The source is faster to keep, but then a slow fade may stay unseen until the next key frame. At
-/// 8 bits and fewer, sources with more colours are dithered, and a film of a screen gets hundreds of
-/// times as large: not so with `live`. Without that, only keepDecodedAsPrevious finds a picture that
-/// stands still there.
+/// 8 bits and fewer, sources with more colours are dithered, and a film of a screen gets hundreds
+/// of times as large: not so with `live`. Without that, only keepDecodedAsPrevious finds a picture
+/// that stands still there.
 inline constexpr std::uint16_t keepSourceAsPrevious = 0x4, keepDecodedAsPrevious = 0x40;
 inline constexpr std::uint16_t wasCompressed = 0x10;  // prefers codecFlag::recompresses
 inline constexpr std::uint16_t forceKeyFrame = 0x80;

@@ -99,10 +99,11 @@ class DataForkSaver {
         return error;
       fork_ = opened_;
     }
-    return inTurn(
-        [&] { return movie_.write(movie, fork_); }, [&] { return writeWhatWaits(); },
-        [&] { return lock_.emplace(fork_).error(); }, [&] { return sourceOfFork(fork_, &source_); },
-        [&] { return walkTopLevel(source_, &top_); }, [&] { return testReplacing(**movie); });
+    return inTurn([&] { return movie_.write(movie, fork_); }, [&] { return writeWhatWaits(); },
+                  [&] { return lock_.emplace(fork_).error(); },
+                  [&] { return sourceOfFork(fork_, &source_); },
+                  [&] { return walkTopLevel(source_, &top_); },
+                  [&] { return testReplacing(**movie); }, [&] { return freeLeftovers(); });
   }
 
   /// Into the first room that fits, or behind all else. Then it is the fork's only movie.
@@ -139,6 +140,18 @@ class DataForkSaver {
     return old == top_.atoms.end()
                ? noError
                : movie_.testReplacing(movie, movieInDataFork, sourceOfAtom(source_, *old));
+  }
+
+  /// Of several movies the first is the film. What a broken save has left behind it goes before its
+  /// place is written, or would be the film meanwhile.
+  ErrorCode freeLeftovers() {
+    bool isFilm = true;
+    for (TopLevelAtom& atom : top_.atoms) {
+      if (atom.type != movieResourceType || std::exchange(isFilm, false)) continue;
+      atom.type = freeAtom;
+      if (const ErrorCode error = writeHeader(atom.offset, atom.size, atom.type)) return error;
+    }
+    return noError;
   }
 
   std::uint32_t size() const { return GetHandleLength(movie_.atom); }

@@ -88,7 +88,8 @@ void EndMovableModalState(ToolboxWindow* dialog, HWND owner) {
   std::erase_if(states, [dialog](const ModalState& state) { return state.dialog == dialog; });
   if (states.empty()) forgetModalStates();
 
-  const HWND next = IsWindowVisible(owner) ? owner : dialogOwnerWindow();
+  HWND next = owner;
+  if (!IsWindowVisible(owner)) next = GetActiveWindow() ? nullptr : dialogOwnerWindow();
   const HWND window = topLevelOf(next);
   bool isBack = false;
   for (const HWND each : windowsAnd(topLevelOf(owner)))

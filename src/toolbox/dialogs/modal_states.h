@@ -16,7 +16,7 @@ void EndModalState(const ToolboxWindow* dialog);
 
 /// A state that lasts until the second, which every dialog calls when it closes. That one enables
 /// all windows that no other state keeps out, and activates the owner; when that has gone or is
-/// hidden, the front window.
+/// hidden, and no window is active, the front one.
 void BeginMovableModalState(ToolboxWindow* dialog, platform::HWND owner);
 void EndMovableModalState(ToolboxWindow* dialog, platform::HWND owner);
 
