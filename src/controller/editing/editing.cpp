@@ -67,13 +67,17 @@ ErrorCode insert(const Controller& c, Movie source, std::uint32_t modifiers) {
 
 /// Where nothing has come in, the edit before can still be undone.
 ErrorCode insertOrLeave(Controller& c, Movie source, std::uint32_t modifiers, Span selection) {
-  const std::uint32_t changes = MovieGetChangeCount(c.movie);
+  const Movie movie = c.movie;
+  const std::uint32_t changes = MovieGetChangeCount(movie);
   Editing earlier = std::move(c.editing);
   ErrorCode error = rememberForUndo(c, selection);
   if (error == noError) error = insert(c, source, modifiers);
   if (error == noError) return noError;
   select(c, selection);
-  if (MovieGetChangeCount(c.movie) == changes) c.editing = std::move(earlier);
+  if (c.movie == movie && MovieGetChangeCount(movie) == changes) {
+    earlier.enabled = c.editing.enabled;  // a dialog may have run
+    c.editing = std::move(earlier);
+  }
   return error;
 }
 

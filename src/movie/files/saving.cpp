@@ -201,7 +201,7 @@ class DataForkSaver {
   /// While the present movie's place is written, a copy in free room or behind all else is the
   /// film. Only a full disk or file has none.
   ErrorCode replace(const TopLevelAtom& present, const TopLevelAtom* free) {
-    const ErrorCode error = free ? fill(*free) : withoutReports([&] { return append(); });
+    const ErrorCode error = withoutReports([&] { return free ? fill(*free) : append(); });
     if (error) return error == diskFullError ? fill(present) : error;
     const TopLevelAtom room = {{present.size, freeAtom}, present.offset};
     const std::int32_t end = room.offset + static_cast<std::int32_t>(room.size);

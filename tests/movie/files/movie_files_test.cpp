@@ -296,6 +296,29 @@ TEST_F(MovieFiles, AFailedUpdateLeavesAWholeMovie) {
   }
 }
 
+TEST_F(MovieFiles, AMovieCanBeSavedAfterSeveralFailures) {
+  bool failed = true;
+  for (int call = 1; failed; ++call) {
+    FileMovie made(spec);
+    fill(made);
+    made.save();
+    const FileReference file = openForWriting();
+    const auto update = [&](int note) {
+      setNote(made, note);
+      return MovieFileUpdateResource(made, file, movieInDataFork, nullptr);
+    };
+    EXPECT_EQ(update(100), 0);
+    for (const int note : {120, 100}) {
+      platform::failFileCall(call, EIO);
+      update(note);
+      failed = platform::stopFailingFileCalls();
+    }
+    EXPECT_EQ(update(90), 0) << call;
+    MovieFileClose(file);
+    EXPECT_EQ(noteSize(openMovie(spec)), 90) << call;
+  }
+}
+
 TEST_F(MovieFiles, AFileStaysSmallWhenItsMovieGrowsAndIsSavedOften) {
   const auto saveEachEntry = [&](auto save) {
     FileMovie made(spec);
