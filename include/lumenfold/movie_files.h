@@ -33,7 +33,9 @@ inline constexpr std::uint32_t createWithoutOpening = 0x20000000;
 inline constexpr std::uint32_t createWithoutResourceFork = 0x10000000;
 
 /// Makes the file, opens it, and makes a movie whose new samples go into it. Either of the last two
-/// arguments may be null.
+/// arguments may be null. To save an open movie over itself, call MovieFileUpdateResource:
+/// createDeletingFirst deletes its samples, or answers fileInUseError. Without that flag, a
+/// "NAME.#Res" that a deleted file has left behind stays, and opens as the old movie.
 inline constexpr Operation<2, 401,
                            ErrorCode(const FileSpec*, FourCharacterCode creator,
                                      std::int16_t script, std::uint32_t flags, FileReference* file,
