@@ -225,10 +225,11 @@ inline constexpr FourCharacterCode inputTypeAtomType = 0x7479;  // its child; 32
 // an effect tells its sources apart. Without it, all have 0.
 
 /// The types of input, besides videoMediaType. Their data is in host order. Of several inputs of
-/// one type, the last one counts whose track has something at the time. A matrix moves the picture
-/// only within the area that the movie's tracks cover at rest. Sound is mixed before it is heard,
-/// and so it changes some 50 milliseconds late: a fade-out ends later. Only the first value behind
-/// a time without any comes ahead, so that music can fade in from silence.
+/// one type, the last one counts whose track has something at the time. A matrix comes before the
+/// track's own, in the track's space, and moves the picture only within the area that the movie's
+/// tracks cover at rest. Sound is mixed before it is heard, and so it changes some 50 milliseconds
+/// late: a fade-out ends later. Only the first value behind a time without any comes ahead, so that
+/// music can fade in from silence.
 inline constexpr FourCharacterCode matrixInput = 1;        // a matrix
 inline constexpr FourCharacterCode clipInput = 2;          // a region's bytes
 inline constexpr FourCharacterCode gainInput = 3;          // 16 bits; 256 changes nothing

@@ -56,7 +56,8 @@ inline constexpr Operation<2, 152, std::int32_t(Movie, TimeValue time, TimeValue
 inline constexpr Operation<2, 329, std::int32_t(Track, TimeValue time, TimeValue duration)>
     TrackGetDataSizeInRange;
 
-/// Only the segment plays. A start of -1 means that there is none.
+/// Only the segment plays. A start of -1 means that there is none. With a controller, call
+/// MovieControllerMovieChanged next, or the segment is gone once the movie plays.
 inline constexpr Operation<2, 348, void(Movie, TimeValue start, TimeValue duration)>
     MovieSetPlaySegment;
 inline constexpr Operation<2, 349, void(Movie, TimeValue* start, TimeValue* duration)>
