@@ -69,8 +69,9 @@ inline constexpr Operation<0x20, 48,
 /// UpdateResourceFile first. To drop the changes, set the file's attributes to resourceFileReadOnly
 /// before; what was written at once, as by WriteChangedResource, may stay.
 inline constexpr Operation<0x20, 3, void(ResourceFileRef)> CloseResourceFile;
-/// Writes what has changed. The file keeps its old contents until the disk has the new ones; on
-/// failure the changes keep their marks.
+/// Writes what has changed; on failure the changes keep their marks. The file keeps its old
+/// contents until the disk has the new ones. But one that has hard links, belongs to somebody else
+/// or lies in a write-protected folder is written in place: a power cut can damage it.
 /// Once it has been written otherwise, by another program or through another reference, the answer
 /// is changedMeanwhileError: open it anew.
 inline constexpr Operation<0x20, 38, void(ResourceFileRef)> UpdateResourceFile;
@@ -80,7 +81,7 @@ inline constexpr Operation<0x20, 42, void(ResourceFileRef, std::uint8_t attribut
 
 inline constexpr Operation<0x20, 4, ErrorCode()> LastResourceError;
 /// The current file: where looking up by id or name begins, and where resources are added. All
-/// threads share it.
+/// threads share it. Opening a file selects it, also a movie file that has a "NAME.#Res".
 inline constexpr Operation<0x20, 5, ResourceFileRef()> CurrentResourceFileRef;
 inline constexpr Operation<0x20, 9, void(ResourceFileRef)> SelectResourceFile;
 /// 0: looking up gives empty handles, which ReloadResourceData fills.
@@ -157,7 +158,8 @@ inline constexpr Operation<0x20, 30, void(Handle, std::int16_t id, ConstCountedT
     SetResourceIdAndName;
 inline constexpr Operation<0x20, 36, void(Handle)> MarkResourceChanged;
 /// Writes a changed resource's data at once, over the old where it fits: a power cut may leave a
-/// part of each. UpdateResourceFile keeps the old version until the new one is there.
+/// part of each. UpdateResourceFile keeps the old version until the new one is there. New
+/// resources, ids and names wait for the next update.
 inline constexpr Operation<0x20, 39, void(Handle)> WriteChangedResource;
 
 // Stored data, past the handle: bytes in the file's order
