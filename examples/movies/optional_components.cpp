@@ -38,7 +38,9 @@ static void registerComponents() {
   add({decompressorType, runLengthCodecType, 0, codecFlag::temporal}, runLengthEntry);
   add({graphicImporterType, graphicImporterType}, ImportGraphicComponentDispatch);
   add({graphicImporterType, "jpeg"_4cc, 0, importerValidates}, ImportJFIFComponentDispatch);
-  add({movieImporterType, graphicImporterType}, EatGraphicComponentDispatch);
+  // With the flags, MovieNewFromFile opens JPEG files, too.
+  add({movieImporterType, graphicImporterType, 0, importsFiles | importsInPlace},
+      EatGraphicComponentDispatch);
 }
 
 /// Every slide's file stays open, twice: without this, some 500 slides would be the most.
