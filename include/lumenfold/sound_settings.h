@@ -21,7 +21,8 @@ namespace soundSetting {
 inline constexpr FourCharacterCode rate = "ssrt"_4cc;          // SampleRate; toneSampleRate
 inline constexpr FourCharacterCode sampleSize = "ssss"_4cc;    // u16: 8 or 16; 16
 inline constexpr FourCharacterCode channelCount = "sscc"_4cc;  // u16: 1 or 2; 1
-/// 'raw ' or that of a compressor, else noComponentError; 'twos'.
+/// 'raw ' or that of a compressor, else noComponentError; 'twos'. The dialog's "None" is 'raw ',
+/// also with 16 bits: converters and descriptions want 'twos' or 'sowt' for those.
 inline constexpr FourCharacterCode format = "ssct"_4cc;
 inline constexpr FourCharacterCode preferences = "pref"_4cc;  // u32: movableSettingsDialog
 inline constexpr FourCharacterCode procedures = "xprc"_4cc;   // SoundSettingsProcedures
