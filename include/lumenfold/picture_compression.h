@@ -15,8 +15,9 @@ inline constexpr std::int32_t pictureFileHeaderSize = 512;
 // ---- Compressing -------------------------------------------------------------------------------
 
 // The pixels of the source become compressed images of the destination, a handle of any size or a
-// file, which may be the source's. Codec type 0 or 'raw ' does the opposite. Images that are
-// compressed stay as they are, unless they are to be compressed again. Depth 0: that of the pixels.
+// file, which may be the source's; an error can leave any other file empty. Codec type 0 or 'raw '
+// does the opposite. Images that are compressed stay as they are, unless they are to be compressed
+// again. Depth 0: that of the pixels.
 inline constexpr Operation<0x03, 36,
                            ErrorCode(RecordedPicture** source, RecordedPicture** destination,
                                      std::uint32_t quality, FourCharacterCode type)>

@@ -21,8 +21,8 @@ inline constexpr Rectangle wideOpenRectangle{-32767, -32767, 32767, 32767};
 /// The caller disposes of it. Null without memory.
 inline constexpr Operation<0x1e, 64, ScanRegion**()> NewEmptyRegion;
 /// The frames and lines that the current port draws in between, none of which shows, become the
-/// outline of the region given at the end. One of more than 8,190 points is refused with
-/// regionRecordingError.
+/// outline of the region given at the end. Only frames of arcs are left out. An outline of more
+/// than 8,190 points is refused with regionRecordingError.
 inline constexpr Operation<0x1e, 65, void()> StartRegionRecording;
 inline constexpr Operation<0x1e, 66, void(ScanRegion**)> StopRegionRecording;
 /// The set pixels of an image of one bit; any other leaves the region empty, with notOneBitError.
