@@ -123,7 +123,9 @@ inline constexpr std::uint16_t live = 0x200;  // key frames by their rate alone;
 /// Where a frame begins in its movie's own time.
 struct VirtualStart {
   std::int64_t value;
-  std::int32_t base;  // of a movie's frame: how long it lasts, in the movie's time scale
+  /// Of a movie's frame: how long it lasts, in the movie's time scale. That is less when an edit
+  /// cuts its end: an effect that needs its whole length keeps that in its sample.
+  std::int32_t base;
 };
 
 /// When a frame is to be shown.

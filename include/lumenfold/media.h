@@ -128,6 +128,7 @@ inline constexpr Operation<2, 125,
                                      TimeValue durationPerSample, Handle description,
                                      std::int32_t count, std::uint16_t flags, TimeValue* time)>
     MediaAddSampleReference;
+/// Accepts only samples that the media has already; MediaAddSampleReference adds others.
 inline constexpr Operation<2, 503,
                            ErrorCode(Media, Handle description, std::int32_t count,
                                      SampleReferenceRecord*, TimeValue* time)>

@@ -9,7 +9,8 @@
 
 namespace lumenfold {
 
-/// A ProgressProc gets the messages of image_types.h, about one of these operations.
+/// A ProgressProc gets the messages of image_types.h, about one of these operations. It stops them
+/// with cancelledError, not with 1 as those for images can.
 inline constexpr std::uint16_t progressFlatten = 1, progressInsertTrack = 2,
                                progressInsertMovie = 3, progressPaste = 4, progressAddTracks = 5,
                                progressCopy = 6, progressCut = 7, progressLoadMovie = 8,

@@ -83,7 +83,8 @@ inline constexpr Operation<2, 694, void(ScaledTime*)> ScaledTimeDetachFromBase;
 // ---- Callbacks ---------------------------------------------------------------------------------
 
 /// A callback's type is one of these kinds. It runs within TaskMovies, where it may dispose of its
-/// movie, unless one of the two threads is added: there it may only dispose of itself.
+/// movie, unless one of the two threads is added: there it may only dispose of itself. With
+/// callbackOnClockThread, one for rate changes or jumps runs within the call that makes them.
 inline constexpr std::uint16_t callbackAtTime = 1, callbackOnRateChange = 2, callbackOnTimeJump = 3,
                                callbackAtStartOrStop = 4;
 inline constexpr std::uint16_t callbackKindMask = 0x3FFF;

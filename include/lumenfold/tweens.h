@@ -6,7 +6,7 @@
 //   'intr'  the id of a 'twen' child, a tween that turns the time into another; its own id is that
 //           of the data. That child may name the range of its values in 'omin' and 'omax'.
 //
-// Or it is a sequence: 'twen' children, and a 'seqe' child with a TweenSegment for each stretch.
+// Or it is a sequence: 'twen' children, and for each stretch a 'seqe' child with a TweenSegment.
 // 'intr', 'omin', 'omax' and 'seqe' are in the host's byte order.
 #pragma once
 
