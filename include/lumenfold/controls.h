@@ -154,7 +154,8 @@ inline constexpr Operation<0x0b, 21, std::int16_t(ControlHandle)> ControlGetMini
 inline constexpr Operation<0x0b, 22, void(ControlHandle, std::int16_t)> ControlSetMinimum;
 inline constexpr Operation<0x0b, 23, std::int16_t(ControlHandle)> ControlGetMaximum;
 inline constexpr Operation<0x0b, 24, void(ControlHandle, std::int16_t)> ControlSetMaximum;
-/// Answers the one given. Little arrows and the picture slider call it.
+/// Answers the one given. Little arrows and the picture slider call it once they have their new
+/// value.
 inline constexpr Operation<0x0b, 26, ControlActionProc(ControlHandle, ControlActionProc)>
     ControlSetAction;
 inline constexpr Operation<0x0b, 27, ControlActionProc(ControlHandle)> ControlGetAction;

@@ -67,7 +67,9 @@ inline constexpr Operation<0x15, 95, ErrorCode(const void* source, Handle, std::
     AppendBytesToHandle;
 
 /// Finds a pattern from an offset on and puts a replacement in its place; answers the offset behind
-/// it, the found offset when there is no replacement, or -1. A pattern length of 0 inserts.
+/// it, the found offset when there is no replacement, or -1. A pattern length of 0 inserts. When a
+/// locked handle can't grow, nothing is replaced, and the answer is the found offset too: look at
+/// GetMemoryErrorWord, or a loop that replaces all never ends.
 inline constexpr Operation<0x28, 1,
                            std::int32_t(Handle, std::int32_t offset, const void* pattern,
                                         std::int32_t patternLength, const void* replacement,

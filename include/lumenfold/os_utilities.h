@@ -75,6 +75,7 @@ inline constexpr Operation<0x18, 34, TimerTask*(TimerTask*)> InstallTimerTask;
 /// was due, however late it ran. Such a task counts in whole milliseconds.
 inline constexpr Operation<0x18, 35, TimerTask*(TimerTask*)> InstallDriftFreeTimerTask;
 /// A positive delay is in milliseconds, a negative one in microseconds. The task never runs early.
+/// One that is primed already keeps its time: remove it first.
 inline constexpr Operation<0x18, 37, void(TimerTask*, std::int32_t delay)> PrimeTimerTask;
 /// Does not wait for a procedure that runs just now.
 inline constexpr Operation<0x18, 38, void(TimerTask*)> RemoveTimerTask;
