@@ -121,7 +121,7 @@ LineBreak findLineBreak(const void* text, std::int32_t length, std::int32_t star
     return textFits;
   }
   if (*width < 0) {  // a line takes one character at least
-    *offset = firstPiece ? 1 : 0;
+    *offset = firstPiece ? start + 1 : start;
     return firstPiece ? breaksAtCharacter : breaksAtWord;
   }
   const std::string_view range(characters + start, static_cast<std::size_t>(end - start));

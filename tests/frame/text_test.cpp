@@ -201,12 +201,13 @@ TEST_F(TextWidths, LinesBreakAtBlanksAndReturns) {
     }
   }
   // A line that begins inside the text never ends before it does.
-  for (const std::int32_t first : {1, 0}) {
-    FixedPoint room = 25 * fixedOne;
+  for (const auto& [width, first, at] :
+       {std::tuple{25, 1, 7}, {25, 0, 5}, {-1, 1, 6}, {-1, 0, 5}}) {
+    FixedPoint room = width * fixedOne;
     std::int32_t offset = first;
     EXPECT_EQ(FindLineBreak("one twothree", 12, 5, 12, 0, &room, &offset),
               first ? breaksAtCharacter : breaksAtWord);
-    EXPECT_EQ(offset, first ? 7 : 5);
+    EXPECT_EQ(offset, at);
   }
   TextRange word;
   FindWordBounds("one two six", 11, 5, 0, 0, 0, 0, &word);
