@@ -379,6 +379,19 @@ Word answerVersionAndPassOn(const ComponentParamBlock* request, Word storage) {
              : EatGraphicComponentDispatch(request, storage);
 }
 
+TEST_F(Importers, GoOnWhateverTheirProgressProcedureAsksInVain) {
+  folder.write("a.jpg", jpegFile(24, 16));
+  const FileSpec file = folder.spec("a.jpg"), film = folder.spec("a.mov");
+  const auto ask = [](Movie movie, std::int16_t, std::int16_t, FixedPoint, Word) {
+    EXPECT_EQ(UserDataGetItem(MovieGetUserData(movie), nullptr, "none"_4cc, 1),
+              userDataNotFoundError);
+    return noError;
+  };
+  const ComponentReference importer =
+      add({movieImporterType, graphicImporterType}, EatGraphicComponentDispatch);
+  EXPECT_EQ(ImportFileAsMovieFile(&file, &film, 0, 0, nullptr, 0, importer, ask, 0), noError);
+}
+
 TEST_F(Importers, KeepOthersOutWhileTheirProgressProcedureWaits) {
   struct Other {
     Movie movie = MovieNew(0);

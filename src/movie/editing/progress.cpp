@@ -4,7 +4,7 @@
 #include <lumenfold/os_utilities.h>
 
 #include "frame/ticks.h"
-#include "movie/core/error_reports.h"
+#include "movie/core/clients.h"
 #include "movie/core/record_operations.h"
 
 namespace lumenfold {
@@ -30,13 +30,21 @@ ErrorCode stopIfCancelled(ErrorCode answer) {
   return answer == cancelledError ? progressStoppedError : answer;
 }
 
+/// The procedure's own calls clear the error word, or leave errors there: none is the operation's.
+ErrorCode call(const Listener& listener, Movie movie, std::int16_t message, std::int16_t operation,
+               FixedPoint fraction) {
+  if (!listener.procedure) return noError;
+  const ErrorCode earlier = std::exchange(movieErrorWord(), noError);
+  const ErrorCode answer =
+      listener.procedure(movie, message, operation, fraction, listener.reference);
+  movieErrorWord() = earlier;
+  return answer;
+}
+
 ErrorCode tell(MovieRecord& movie, std::int16_t message, FixedPoint fraction) {
   const MovieProgress& progress = movie.progress;
-  const Listener listener = listenerOf(progress.procedure, progress.reference, progress.component);
-  if (!listener.procedure) return noError;
-  const FreshErrorWord errors;  // the procedure's own calls clear the word
-  return listener.procedure(movie.self, message, progress.operation & operationMask, fraction,
-                            listener.reference);
+  return call(listenerOf(progress.procedure, progress.reference, progress.component), movie.self,
+              message, progress.operation & operationMask, fraction);
 }
 
 ErrorCode begin(MovieRecord& movie, std::uint16_t operation, std::int32_t total) {
@@ -103,10 +111,8 @@ ErrorCode StandardProgressProc(Movie movie, std::int16_t message, std::int16_t o
   auto& record = *fromWord<ImportProgressRecord*>(reference);
   if (message == progressOpen && record.procedure == standardProgressWindow && !record.component)
     record.component = OwnedInstance(OpenFirstMatchingInstance(progressComponentType, 0));
-  const Listener listener = listenerOf(record.procedure, record.reference, record.component);
-  const ErrorCode answer =
-      listener.procedure ? listener.procedure(movie, message, operation, done, listener.reference)
-                         : noError;
+  const ErrorCode answer = call(listenerOf(record.procedure, record.reference, record.component),
+                                movie, message, operation, done);
   if (message == progressClose) record.component = {};
   return stopIfCancelled(answer);
 }

@@ -245,6 +245,21 @@ TEST_F(Flattening, OnlyALongOperationShowsItsProgress) {
   }
 }
 
+TEST_F(Flattening, WhatAProgressProcedureAsksInVainIsNoErrorOfTheOperation) {
+  const platform::StoppedClock clock;
+  const auto askInVain = [](Movie asked, std::int16_t, std::int16_t, FixedPoint, Word) {
+    EXPECT_EQ(UserDataGetItem(MovieGetUserData(asked), nullptr, "none"_4cc, 1),
+              userDataNotFoundError);
+    return noError;
+  };
+  MovieSetProgressProc(movie, askInVain, 0);
+  MovieProgressBegin(movie, progressExport, 1'000'000);
+  platform::putClockForward(2000);
+  EXPECT_NE(flatten(flattenWithMovieAtom), nullptr);
+  EXPECT_EQ(TakeMovieError(), noError);
+  MovieProgressEnd(movie);
+}
+
 TEST_F(Flattening, ACancelledOneLeavesTheFileAsItWas) {
   const platform::StoppedClock clock;
   MovieSetProgressProc(movie, noteMessage, cancelledError);
