@@ -375,13 +375,16 @@ TEST_F(Pictures, InAFileThatIsOpenTwiceAreNotOverwrittenWhileTheyAreRead) {
   const Photo photo;
   const Picture plain([&] { photo.copyTo(frame), paintDot(); });
   ASSERT_EQ(RecompressPicture(plain.handle, result.handle, normalQuality, "yuv2"_4cc), 0);
-  openFileWith(bytesOf(plain.handle));
-  const FileSpec spec = folder.spec("picture");
-  FileReference again = 0;
-  ASSERT_EQ(OpenFileSpecDataFork(&spec, FilePermission::read, &again), 0);
-  EXPECT_EQ(RecompressPictureFile(again, file, normalQuality, "yuv2"_4cc), 0);
-  CloseFileRef(again);
-  EXPECT_TRUE(pictureInFile().substr(2) == bytesOf(result.handle).substr(2));
+  for (const char* name : {"picture", "link"}) {
+    openFileWith(bytesOf(plain.handle));
+    std::filesystem::create_symlink("picture", folder.host("link"));
+    const FileSpec spec = folder.spec(name);
+    FileReference again = 0;
+    ASSERT_EQ(OpenFileSpecDataFork(&spec, FilePermission::read, &again), 0);
+    EXPECT_EQ(RecompressPictureFile(again, file, normalQuality, "yuv2"_4cc), 0);
+    CloseFileRef(again);
+    EXPECT_TRUE(pictureInFile().substr(2) == bytesOf(result.handle).substr(2)) << name;
+  }
 }
 
 TEST_F(Pictures, BringNoCodeWithTheirFile) {

@@ -12,6 +12,7 @@
 #include "imagecompression/files.h"
 #include "imagecompression/registry/codec_choice.h"
 #include "storage/files/forks.h"
+#include "storage/files/open_forks.h"
 
 namespace lumenfold {
 namespace {
@@ -120,6 +121,12 @@ ErrorCode recordInPlace(Walk& walk, FileReference file) {
 
 // ---- The walk ----------------------------------------------------------------------------------
 
+/// Also when a link leads to it under another name.
+bool areOfOneFile(FileReference a, FileReference b) {
+  const auto first = findOpenFork(a), second = findOpenFork(b);
+  return first && second && isSameFile(first->fork->dataPath, second->fork->dataPath);
+}
+
 ErrorCode prepare(Walk& walk) {
   constexpr FixedPoint justBegun = 0x10;
   PictureCompressionState& state = walk.state;
@@ -153,7 +160,7 @@ ErrorCode recompressPictureCore(RecordedPicture** source, FileReference sourceFi
   Walk walk{
       source, sourceFile, mode, dither, {depth, colors, type, codec, quality, relay.forCodec()}};
   const ScopedValue scope(recompressing, &walk.state);
-  const bool inPlace = !source && isSameOpenFork(sourceFile, destinationFile);
+  const bool inPlace = !source && areOfOneFile(sourceFile, destinationFile);
   ErrorCode error = prepare(walk);
   if (error == noError) {
     error = destination ? recordIntoHandle(walk, asHandle(destination))
