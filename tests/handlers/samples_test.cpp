@@ -520,6 +520,24 @@ TEST_F(Samples, OfDamagedTablesAreRefused) {
   }
 }
 
+TEST_F(Samples, KeepTheTablesOfOtherProgramsUntilOthersAreAdded) {
+  const std::string delays = table("ctts", {2, 1, 60, 3, 0}), priorities = atom("stdp", "12345678");
+  const std::string tables = atom("stsd", longs({0, 1}) + atom("test", std::string(8, 0))) +
+                             delays + table("stts", {1, 4, 60}) + table("stsz", {10, 4}) +
+                             priorities + table("stsc", {1, 1, 2, 1}) + table("stco", {2, 0, 50});
+  const Media media = newMedia();
+  ASSERT_EQ(readInformation(
+                media, atom("minf", atom("gmhd", table("gmin", {0, 0, 0})) + atom("stbl", tables))),
+            noError);
+  const auto stored = [&] { return informationOf(media); };
+  EXPECT_TRUE(stored().ends_with(delays + priorities));
+  TimeValue time = 0;
+  EXPECT_EQ(add(media, {{50, 10, 60, 1, 0}}, 0, &time), noError);
+  EXPECT_TRUE(stored().ends_with(delays + priorities));
+  EXPECT_EQ(add(media, {{100, 10, 60, 1, 0}}), noError);
+  EXPECT_EQ((plain::top(stored()) / "minf" / "stbl").outline(), "stsd stts stsc stsz stco");
+}
+
 TEST_F(Samples, StayInTheCacheWhileKeptOrInUse) {
   const Media media = TrackGetMedia(addVideoTrack(movie, {.frames = 300}));
   const InstanceReference handler = MediaGetHandler(media);

@@ -202,6 +202,7 @@ void SampleTable::appendSyncStates(std::int32_t count, bool sync) {
 
 void SampleTable::appendSamples(std::int32_t count, std::int32_t sizeEach, TimeValue durationEach,
                                 bool sync) {
+  otherAtoms.clear();
   appendSizes(count, sizeEach);
   appendSyncStates(count, sync);
   if (timeRuns.empty() || timeRuns.back().duration != durationEach)

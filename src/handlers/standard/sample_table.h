@@ -56,6 +56,7 @@ class SampleTable {
   std::vector<ShadowSync> shadowSyncs;
   std::vector<std::uint32_t> sampleIds;                  // may be shorter than the media
   std::map<FourCharacterCode, std::uint32_t> atomFlags;  // as they were read
+  std::vector<std::uint8_t> otherAtoms;  // unknown ones as they were read, for the same samples
 
   /// By data reference; empty until somebody asks for one.
   std::map<std::int32_t, std::optional<DataRange>> dataRanges;

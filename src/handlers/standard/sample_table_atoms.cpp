@@ -32,6 +32,7 @@ class TableReader {
         child<&TableReader::readIds>("stid"_4cc),
     };
     olderLayout_ = cursor->layoutVersion == olderAtomLayout;
+    keepOthers(*cursor, children);
     return AtomReaderParseChildren(cursor, std::size(children), children);
   }
 
@@ -50,6 +51,17 @@ class TableReader {
       const std::uint32_t flags = table_.atomFlags[type] = in.u32();
       return isKnownVersion(flags) ? (this->*Read)(in) : badMovieAtomError;
     });
+  }
+
+  /// But not those of a movie that is read in pieces, for want of memory, nor those in the older
+  /// layout, which is never written.
+  void keepOthers(AtomReaderCursor cursor, std::span<const AtomParseEntry> known) {
+    std::span<const std::uint8_t> payload;
+    if (cursor.load || olderLayout_ || takePayload(&cursor, &payload) != noError) return;
+    for (const StoredAtom& atom : atomsIn(payload))
+      if (!std::ranges::count(known, atom.type, &AtomParseEntry::type))
+        table_.otherAtoms.insert(table_.otherAtoms.end(), payload.begin() + atom.offset,
+                                 payload.begin() + atom.end());
   }
 
   /// A count of more entries than there are fails the reader.
@@ -191,7 +203,7 @@ class TableWriter {
     writeList("stsh"_4cc, table_.shadowSyncs,
               [](Payload& out, const auto& pair) { out.add(pair.sample, pair.syncSample); });
     writeIds();
-    return error_;
+    return error_ ? error_ : appendBytes(writer_, table_.otherAtoms);
   }
 
  private:
@@ -269,7 +281,7 @@ std::int64_t storedSizeOf(const SampleTable& table) {
                              std::ssize(table.sampleIds) + 2 * std::ssize(table.shadowSyncs) +
                              (table.syncSamples ? std::ssize(*table.syncSamples) : 0);
   const std::int64_t descriptions = std::ssize(table.descriptions);
-  return words * word +
+  return words * word + std::ssize(table.otherAtoms) +
          (descriptions ? descriptions * GetHandleLength(table.descriptions.back()) : 0);
 }
 

@@ -10,6 +10,8 @@
 //   'stco'  count, chunk offsets; 'co64', which is only read, has them in 64 bits
 //   'stsh'  count, pairs {sample, shadow sync sample}
 //   'stid'  count, sample ids, all little-endian
+//
+// Those of other programs follow as they were read, until the media gets more samples.
 #pragma once
 
 #include "handlers/standard/sample_table.h"
