@@ -313,9 +313,10 @@ bool ReplaceFileA(std::string_view replaced, std::string_view replacement) {
     return false;
   copyAccessList(host, newHost);
   const std::string folder = folderOf(host);  // nothing may fail any more once the file is replaced
-  if (::chmod(newHost.c_str(), status.st_mode & 07777) != 0 ||
-      ::rename(newHost.c_str(), host.c_str()) != 0)
+  // A disk that gives all files one mode may refuse to set any.
+  if (own.st_mode != status.st_mode && ::chmod(newHost.c_str(), status.st_mode & 07777) != 0)
     return false;
+  if (::rename(newHost.c_str(), host.c_str()) != 0) return false;
   flushFolder(folder);
   return true;
 }

@@ -27,6 +27,16 @@ extern "C" DIR* opendir(const char* name) {
   return next(name);
 }
 
+/// As on a mounted share, where all files have one mode.
+static bool refusesModes = false;
+
+extern "C" int chmod(const char* name, mode_t mode) noexcept {
+  static const auto next = reinterpret_cast<decltype(&chmod)>(dlsym(RTLD_NEXT, "chmod"));
+  if (!refusesModes) return next(name, mode);
+  errno = EPERM;
+  return -1;
+}
+
 static std::string bigEndian(std::initializer_list<std::uint32_t> numbers) {
   std::string bytes;
   for (const std::uint32_t number : numbers)
@@ -266,6 +276,17 @@ TEST_F(Forks, AreReplacedWithoutALookThroughTheirFolder) {
   EXPECT_EQ(replaceFork(file, bytesOf("fresh")), noError);
   EXPECT_EQ(foldersRead, 0);
   CloseFileRef(file);
+}
+
+TEST_F(Forks, AreReplacedOnADiskThatSetsNoModes) {
+  folder.write("a", "data");
+  folder.write("a.#Res", emptyFork());
+  const FileReference file = openResourceFork("a");
+  refusesModes = true;
+  EXPECT_EQ(replaceFork(file, bytesOf("fresh")), noError);
+  refusesModes = false;
+  CloseFileRef(file);
+  EXPECT_EQ(folder.read("a.#Res"), "fresh");
 }
 
 TEST_F(Forks, KeepTheirAccessListWhenTheyAreReplaced) {
