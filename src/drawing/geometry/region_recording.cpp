@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "drawing/geometry/polygons.h"
+#include "drawing/geometry/rectangles.h"
 #include "drawing/geometry/region_lines.h"
 #include "drawing/ports/drawing_state.h"
 #include "drawing/ports/ports.h"
@@ -93,6 +94,7 @@ void recordPolygonInRegion(Polygon** polygon) {
 }
 
 void recordOvalOutlineInRegion(const Rectangle& rect, int ovalWidth, int ovalHeight) {
+  if (isEmpty(rect)) return;
   OvalStepper oval(rect, ovalWidth, ovalHeight);
   const int upperEnd = rect.top + ovalHeight / 2;
   const int lowerStart = rect.bottom - ovalHeight + ovalHeight / 2;
@@ -101,11 +103,12 @@ void recordOvalOutlineInRegion(const Rectangle& rect, int ovalWidth, int ovalHei
   };
   int left = 0, right = 0;  // of the row above: none
   for (int row = rect.top; row < rect.bottom; ++row) {
-    if (row >= upperEnd && row < lowerStart) {  // straight sides
+    if (row < upperEnd || row >= lowerStart) {
+      oval.nextRow();
+    } else if (row > rect.top) {  // straight sides go on to the lower corners
       row = lowerStart - 1;
       continue;
     }
-    oval.nextRow();
     const int newLeft = column(oval.left), newRight = column(oval.right);
     if (newLeft == left && newRight == right) continue;
     addStep(row, left, right);

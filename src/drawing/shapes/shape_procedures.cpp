@@ -159,12 +159,13 @@ void defaultRoundRectProc(DrawingPort& port, std::uint8_t verb, const Rectangle*
   const Rectangle rect = *given;
   const int width = std::max(0, std::min<int>(givenWidth, widthOf(rect)));
   const int height = std::max(0, std::min<int>(givenHeight, heightOf(rect)));
-  if (recordsRegion(port, verb)) recordOvalOutlineInRegion(rect, width, height);
+  const bool isSquare = width == 0 || height == 0;
+  if (recordsRegion(port, verb)) recordOvalOutlineInRegion(rect, isSquare ? 0 : width, height);
   recordInPicture(RectangularShape::roundRectangle, verb, rect, static_cast<std::int16_t>(width),
                   static_cast<std::int16_t>(height));
   if (port.penVisibility < 0) return;
   drawOnDevices(port, rect, [&] {
-    if (width == 0 || height == 0) return drawRectangle(port, verbOf(verb), rect);
+    if (isSquare) return drawRectangle(port, verbOf(verb), rect);
     drawOvalShapeSpans(verbOf(verb), rect, width, height, 0, 360);
   });
 }

@@ -115,6 +115,12 @@ TEST_F(Shapes, BecomeARegion) {
   StopRegionRecording(region);
   EXPECT_EQ(spansOf(region), "0:[1,9) 1:[0,10) 2:[0,10) 3:[0,10) 4:[0,10) 5:[1,9) ");
 
+  const Rectangle swapped{0, 10, 6, 0};
+  StartRegionRecording();
+  FrameRoundRectangle(&swapped, 0, 0);
+  StopRegionRecording(region);
+  EXPECT_TRUE(RegionIsEmpty(region));
+
   StartRegionRecording();  // a rectangle and a triangle that cuts into it
   FrameRectangle(&rect);
   MovePenTo(0, 0);
@@ -218,6 +224,7 @@ void drawShape(int kind, void (*rectangle)(const Rectangle*), void (*oval)(const
   if (kind == 1) oval(&rect);
   if (kind == 2) rounded(&rect, 9, 40);
   if (kind == 3) polygon(star);
+  if (kind >= 4) rounded(&rect, 9, static_cast<std::int16_t>(kind - 4));  // corners hardly round
 }
 
 }  // namespace
@@ -229,7 +236,7 @@ TEST_F(Shapes, PaintThePixelsOfTheirRecordedRegions) {
     DrawLineTo(static_cast<std::int16_t>(h), static_cast<std::int16_t>(v));
   ClosePolygon();
   const Region region;
-  for (int kind = 0; kind < 4; ++kind) {
+  for (int kind = 0; kind < 6; ++kind) {
     StartRegionRecording();
     drawShape(kind, FrameRectangle, FrameOvalShape, FrameRoundRectangle, FramePolygon, star);
     StopRegionRecording(region);
