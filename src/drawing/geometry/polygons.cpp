@@ -14,8 +14,9 @@ namespace {
 
 constexpr int headerSize = 10, growth = 128, largestPolygon = UINT16_MAX;
 
-Polygon** openOne = nullptr;    // one recording is open at a time, whatever the port
-ErrorCode lostPoint = noError;  // why the open one isn't whole
+PolygonRecording& recordingOf(const DrawingPort* port) {
+  return drawingState().recordings[port].polygon;
+}
 
 bool isMissing(Polygon** polygon) {
   if (polygon && *polygon) return false;
@@ -29,12 +30,12 @@ Polygon** openPolygon(DrawingPort& port) {
     setDrawingError(GetMemoryErrorWord());
     return nullptr;
   }
-  openOne = reinterpret_cast<Polygon**>(polygon);
-  (*openOne)->size = headerSize;
-  lostPoint = noError;
+  Polygon** const open = reinterpret_cast<Polygon**>(polygon);
+  (*open)->size = headerSize;
+  recordingOf(&port) = {open, noError};
   port.polygonRecording = 1;
   --port.penVisibility;
-  return openOne;
+  return open;
 }
 
 Rectangle boxOf(std::span<const PointVH> points) {
@@ -49,7 +50,7 @@ void closePolygon(DrawingPort& port) {
   if (!port.polygonRecording) return;
   port.polygonRecording = 0;
   ++port.penVisibility;
-  Polygon** const polygon = std::exchange(openOne, nullptr);
+  const auto [polygon, lostPoint] = std::exchange(recordingOf(&port), {});
   if (!polygon || !*polygon) return;
   if (const auto points = pointsOf(polygon); !points.empty()) (*polygon)->box = boxOf(points);
   ResizeHandle(asHandle(polygon), (*polygon)->size);
@@ -94,15 +95,16 @@ std::span<PointVH> pointsOf(Polygon** polygon) {
 }
 
 void recordPolygonPoint(PointVH point) {
-  if (!openOne || !*openOne) return;
-  const bool isFirst = (*openOne)->size == headerSize;
-  const int size = (*openOne)->size + static_cast<int>((isFirst ? 2 : 1) * sizeof(PointVH));
+  auto& [open, lostPoint] = recordingOf(currentPort());
+  if (!open || !*open) return;
+  const bool isFirst = (*open)->size == headerSize;
+  const int size = (*open)->size + static_cast<int>((isFirst ? 2 : 1) * sizeof(PointVH));
   if (size > largestPolygon) return setDrawingError(lostPoint = memoryFullError);
-  if (const int held = GetHandleLength(asHandle(openOne)); size > held) {
-    ResizeHandle(asHandle(openOne), held + growth);
+  if (const int held = GetHandleLength(asHandle(open)); size > held) {
+    ResizeHandle(asHandle(open), held + growth);
     if (const ErrorCode error = GetMemoryErrorWord()) return setDrawingError(lostPoint = error);
   }
-  Polygon& polygon = **openOne;
+  Polygon& polygon = **open;
   polygon.size = static_cast<std::uint16_t>(size);
   PointVH* const end = polygon.points + (size - headerSize) / sizeof(PointVH);
   if (isFirst) end[-2] = currentPort()->penLocation;

@@ -14,17 +14,15 @@
 namespace lumenfold {
 namespace {
 
-/// One recording is open at a time, whatever the port.
-struct Recording {
-  static constexpr std::size_t mostPoints = 32760 / sizeof(PointVH);
+constexpr std::size_t mostPoints = 32760 / sizeof(PointVH);
 
-  InversionPoints points;
-  bool overflowed;
-};
-Recording recording;
+RegionRecording& recordingOf(const DrawingPort* port) {
+  return drawingState().recordings[port].region;
+}
 
 void add(std::initializer_list<PointVH> points) {
-  if (recording.points.size() + points.size() > Recording::mostPoints) recording.overflowed = true;
+  RegionRecording& recording = recordingOf(currentPort());
+  if (recording.points.size() + points.size() > mostPoints) recording.overflowed = true;
   if (recording.overflowed) return setDrawingError(regionRecordingError);
   for (const PointVH point : points)
     recording.points.push_back(
@@ -39,7 +37,7 @@ void addStep(int row, int from, int to) {
 }
 
 void startRegionRecording(DrawingPort& port) {
-  recording = {};
+  RegionRecording& recording = recordingOf(&port) = {};
   port.regionRecording = reinterpret_cast<Handle>(&recording);  // a mark that is not null
   --port.penVisibility;
 }
@@ -48,7 +46,7 @@ void stopRegionRecording(DrawingPort& port, ScanRegion** region) {
   if (isMissing(region) || !port.regionRecording) return;
   port.regionRecording = nullptr;
   ++port.penVisibility;
-  const Recording recorded = std::exchange(recording, {});
+  const RegionRecording recorded = std::exchange(recordingOf(&port), {});
   if (recorded.overflowed) {
     storeRectangle(region, {});
     return setDrawingError(regionRecordingError);

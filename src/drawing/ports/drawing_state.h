@@ -3,8 +3,9 @@
 
 #include <lumenfold/colors.h>
 #include <lumenfold/errors.h>
-#include <lumenfold/ports.h>
+#include <lumenfold/shapes.h>
 
+#include <map>
 #include <vector>
 
 #include "frame/globals.h"
@@ -13,6 +14,20 @@ namespace lumenfold {
 
 /// The pen's fraction of a column after every move.
 inline constexpr std::uint16_t penInPixelCentre = 0x8000;
+
+struct PolygonRecording {
+  Polygon** polygon;    // null: none is open
+  ErrorCode lostPoint;  // why it isn't whole
+};
+struct RegionRecording {
+  std::vector<PointVH> points;
+  bool overflowed;
+};
+/// What a port records, whichever threads draw into it.
+struct PortRecordings {
+  PolygonRecording polygon;
+  RegionRecording region;
+};
 
 struct DrawingState {
   DrawingGlobals* globals;            // the bound record: a client's or the library's own
@@ -24,6 +39,7 @@ struct DrawingState {
   std::int32_t pictureReadPosition;   // advanced by whoever reads picture data
   ColorLookupTable** greys[4];        // by depth: what pixels without a table show, white first
   PointVH patternOrigin;              // how far a played picture has moved its origin
+  std::map<const DrawingPort*, PortRecordings> recordings;
 };
 DrawingState& drawingState();
 

@@ -26,6 +26,7 @@ void listPort(DrawingPort* port) {
 /// The port goes away: nobody finds it again.
 void unlistPort(DrawingPort* port) {
   std::erase(drawingState().ports, port);
+  drawingState().recordings.erase(port);
   DrawingPort*& standard = globals().defaultPort;
   if (standard == port) standard = unsetForThread<DrawingPort>();
   replaceCurrentPortEverywhere(port, standard);

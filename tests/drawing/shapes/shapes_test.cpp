@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -190,6 +191,41 @@ TEST_F(Shapes, BecomeAPolygon) {
   DisposePolygon(polygon);
   OffsetPolygon(nullptr, 1, 1);
   EXPECT_EQ(GetDrawingError(), nullPolygonError);
+}
+
+TEST_F(Shapes, AreRecordedForTheirOwnPortOnAnyThread) {
+  const auto points = [](Polygon** polygon) {
+    return std::vector<PointVH>((*polygon)->points,
+                                (*polygon)->points + ((*polygon)->size - 10) / 4);
+  };
+  const Rectangle ours{0, 0, 4, 4}, theirs{2, 2, 9, 9};
+  const Region region;
+  StartRegionRecording();
+  FrameRectangle(&ours);
+  Polygon** const polygon = OpenPolygon();
+  DrawLineTo(1, 1);
+  std::thread([&] {
+    {
+      const plain::World world(1);
+      const Region other;
+      StartRegionRecording();
+      Polygon** const line = OpenPolygon();
+      DrawLineTo(5, 5);
+      FrameRectangle(&theirs);
+      ClosePolygon();
+      StopRegionRecording(other);
+      EXPECT_EQ(points(line), (std::vector<PointVH>{{0, 0}, {5, 5}}));
+      EXPECT_EQ((*other)->box, theirs);
+      DisposePolygon(line);
+    }
+    SetCurrentPort(&port_);
+    DrawLineTo(2, 2);
+  }).join();
+  ClosePolygon();
+  StopRegionRecording(region);
+  EXPECT_EQ(points(polygon), (std::vector<PointVH>{{0, 0}, {1, 1}, {2, 2}}));
+  EXPECT_EQ((*region)->box, ours);
+  DisposePolygon(polygon);
 }
 
 // ---- Procedures --------------------------------------------------------------------------------
