@@ -48,12 +48,11 @@ constexpr std::uint32_t larger(std::uint32_t a, std::uint32_t b) { return a > b 
 struct ColorSums {
   std::int32_t *red, *green, *blue;
 
-  template <typename Weight>
-  void add(const std::uint32_t* colors, std::size_t count, Weight weight) const {
+  void add(const std::uint32_t* colors, std::size_t count) const {
     for (std::size_t i = 0; i < count; ++i) {
-      red[i] += static_cast<int>(colors[i] >> 16 & 0xFF) * weight;
-      green[i] += static_cast<int>(colors[i] >> 8 & 0xFF) * weight;
-      blue[i] += static_cast<int>(colors[i] & 0xFF) * weight;
+      red[i] += colors[i] >> 16 & 0xFF;
+      green[i] += colors[i] >> 8 & 0xFF;
+      blue[i] += colors[i] & 0xFF;
     }
   }
 
@@ -120,24 +119,34 @@ ScaleColumns chooseScaling(Runs runs, Combining combining) {
   return longest == 2 ? shrinkByPairs : shrinkColors;
 }
 
+/// The same runs in the image's own pixels. A selection that begins at `start` may reach beyond
+/// them, where there is nothing to combine.
+std::vector<SourceRun> withinImage(std::vector<SourceRun> runs, int start, int extent) {
+  for (SourceRun& run : runs) {
+    const int end = std::clamp(start + run.first + run.count, 1, extent);
+    run.first = std::clamp(start + run.first, 0, end - 1);
+    run.count = end - run.first;
+  }
+  return runs;
+}
+
 }  // namespace
 
 ScaledRows::ScaledRows(const EngineContext& c, Combining combining, PixelConversion read,
                        PixelConversion write)
     : source_(c),
-      sourceHeight_(heightOf(c.srcMap.bounds)),
       top_(c.clipRect.top),
       combining_(combining),
       read_(std::move(read)),
       write_(std::move(write)),
-      rows_(sourceRuns(heightOf(c.srcRectGiven), heightOf(c.dstRectGiven),
-                       c.clipRect.top - c.dstRectGiven.top, heightOf(c.clipRect))),
-      columns_(sourceRuns(widthOf(c.srcRectGiven), widthOf(c.dstRectGiven),
-                          c.clipRect.left - c.dstRectGiven.left, widthOf(c.clipRect))),
-      firstColumn_(columns_.front().first),
-      firstRow_(c.srcRectGiven.top - c.srcMap.bounds.top) {
+      rows_(withinImage(sourceRuns(heightOf(c.srcRectGiven), heightOf(c.dstRectGiven),
+                                   c.clipRect.top - c.dstRectGiven.top, heightOf(c.clipRect)),
+                        c.srcRectGiven.top - c.srcMap.bounds.top, heightOf(c.srcMap.bounds))),
+      columns_(withinImage(sourceRuns(widthOf(c.srcRectGiven), widthOf(c.dstRectGiven),
+                                      c.clipRect.left - c.dstRectGiven.left, widthOf(c.clipRect)),
+                           c.srcRectGiven.left - c.srcMap.bounds.left, widthOf(c.srcMap.bounds))),
+      firstColumn_(columns_.front().first) {
   for (SourceRun& run : columns_) run.first -= firstColumn_;
-  firstColumn_ += c.srcRectGiven.left - c.srcMap.bounds.left;
   scale_ = chooseScaling(columns_, combining);
   pixels_.resize(static_cast<std::size_t>(columns_.back().first + columns_.back().count));
   scaled_.resize(columns_.size());
@@ -154,8 +163,7 @@ const std::uint32_t* ScaledRows::row(int row) {
 }
 
 void ScaledRows::readRow(int y, std::vector<std::uint32_t>& pixels) {
-  source_.read(firstRow_ + y, firstColumn_, firstColumn_ + static_cast<int>(pixels.size()),
-               pixels.data());
+  source_.read(y, firstColumn_, firstColumn_ + static_cast<int>(pixels.size()), pixels.data());
   read_(pixels.data(), pixels.size());
 }
 
@@ -164,7 +172,7 @@ void ScaledRows::combineRows(const SourceRun& run) {
   readRow(run.first, pixels_);
   const auto combine = combining_ == Combining::colors ? combineInto<average> : combineInto<larger>;
   const int end = run.first + run.count;
-  for (int y = run.first + 1; y < end; y += rowsAlike(y, end)) {
+  for (int y = run.first + 1; y < end; ++y) {
     next_.resize(pixels_.size());
     readRow(y, next_);
     combine(pixels_.data(), next_.data(), pixels_.size());
@@ -176,14 +184,9 @@ void ScaledRows::averageRows(const SourceRun& run) {
   sums_.assign(3 * width, 0);
   const ColorSums sums{sums_.data(), sums_.data() + width, sums_.data() + 2 * width};
   const int end = run.first + run.count;
-  for (int y = run.first, alike; y < end; y += alike) {
-    alike = rowsAlike(y, end);
+  for (int y = run.first; y < end; ++y) {
     readRow(y, pixels_);
-    if (alike == 1) {
-      sums.add(pixels_.data(), width, std::integral_constant<int, 1>{});
-    } else {
-      sums.add(pixels_.data(), width, alike);
-    }
+    sums.add(pixels_.data(), width);
   }
   constexpr int fewRows = 4096;
   if (run.count <= fewRows) {
@@ -191,14 +194,6 @@ void ScaledRows::averageRows(const SourceRun& run) {
   } else {
     sums.average(Mean<double>(run.count), width, pixels_.data());
   }
-}
-
-/// A wild rectangle may have ten thousands of rows that no pixel memory has: they all look the
-/// same.
-int ScaledRows::rowsAlike(int y, int end) const {
-  const int row = firstRow_ + y;
-  if (row >= sourceHeight_) return end - y;
-  return row < 0 ? std::min(-row, end - y) : 1;
 }
 
 }  // namespace lumenfold

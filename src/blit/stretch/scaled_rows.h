@@ -36,15 +36,14 @@ class ScaledRows {
   void readRow(int y, std::vector<std::uint32_t>& pixels);
   void combineRows(const SourceRun& run);
   void averageRows(const SourceRun& run);
-  int rowsAlike(int y, int end) const;
 
   SourceReader source_;
-  int sourceHeight_, top_;
+  int top_;
   Combining combining_;
   PixelConversion read_, write_;
 
   std::vector<SourceRun> rows_, columns_;  // of the clip rectangle
-  int firstColumn_, firstRow_;             // where the runs begin in the source's pixels
+  int firstColumn_;                        // where the columns' runs begin in the source's pixels
   ScaleColumns scale_;
   SourceRun current_{0, 0};
 

@@ -525,6 +525,28 @@ TEST(StretchedCopies, ReadTheirOwnWorldBeforeTheyDrawOverIt) {
   }
 }
 
+TEST(StretchedCopies, HaveNoOtherColorsWhereTheImageEnds) {
+  std::mt19937 random(14);
+  constexpr Rectangle bounds{0, 0, 20, 30}, around{-20, -30, 40, 60};
+  for (const int depth : {16, 32}) {
+    const World world(static_cast<FourCharacterCode>(depth), bounds);
+    Image source(bounds, static_cast<FourCharacterCode>(depth), depth, nullptr);
+    std::ranges::fill(source.memory(), 0x6D);
+    for (int round = 0; round < 200; ++round) {
+      const Rectangle from = randomRectangle(random, around), to = randomRectangle(random, bounds);
+      const Clip clip{randomSet(random, bounds, 1)};
+      copyPixels(source.pixels(), world.pixels());
+      ASSERT_TRUE(drawsAs(
+          world, [](int, int, std::uint32_t old) { return old; },
+          [&] {
+            TransferBits(source.bitmap(), &world.port()->bitmap, &from, &to, sourceCopy,
+                         clip.region);
+          }))
+          << depth << " round " << round;
+    }
+  }
+}
+
 TEST(StretchedCopies, KeepToTheirPixelsWithWildRectangles) {
   constexpr Rectangle bounds{0, 0, 10, 30}, everything{-32768, -32768, 32767, 32767};
   for (const FormatCase& format : {FormatCase{1, 1}, {8, 8}, {16, 16}, {32, 32}}) {
