@@ -68,9 +68,9 @@ bool wantsUpdate(const ToolboxWindow& window, const ToolboxWindow* front) {
          (*palette)->flags & wanted && !isEmpty(window.portRect);
 }
 
-void updateWindows() {
+/// The front window may only just come there: the window list doesn't tell yet.
+void updateWindows(const ToolboxWindow* front) {
   const CurrentPortScope scope;
-  const ToolboxWindow* front = GetFrontWindow();
   findWindow([front](ToolboxWindow& each) {
     if (wantsUpdate(each, front)) {
       setThreadCurrentPort(&each);
@@ -92,7 +92,7 @@ void showOnScreen(ColorPalette** palette, ToolboxWindow& window) {
     setThreadCurrentDevice(screen);
     SetDeviceEntries(0, static_cast<std::int16_t>(colors.size() - 1), colors.data());
   }
-  if ((*mapOf(screen).colorTable)->seed != seed) updateWindows();
+  if ((*mapOf(screen).colorTable)->seed != seed) updateWindows(&window);
 }
 
 void activatePortPalette(DrawingPort* given) {
@@ -100,9 +100,14 @@ void activatePortPalette(DrawingPort* given) {
   setDrawingError(parameterError);
   ColorPalette** palette = port ? anyPaletteOf(*port) : nullptr;
   if (!palette) return;
+  const auto isActive = [palette](const ToolboxWindow& each) {
+    return each.highlighted && anyPaletteOf(each) == palette;
+  };
+  // Two are while one comes to the front.
   ToolboxWindow* window =
-      findWindow([palette](const ToolboxWindow& each) { return anyPaletteOf(each) == palette; });
-  if (!window || !window->highlighted) return;
+      findWindow([&](const ToolboxWindow& each) { return &each == port && isActive(each); });
+  if (!window) window = findWindow(isActive);
+  if (!window) return;
   { const ScreenAccessScope noticeANewMode(true); }
   const GraphicsDevice& screen = **globals().mainDevice;
   if (screen.type == indexedDevice && hasFlag(screen, deviceFlag::screen))

@@ -358,6 +358,23 @@ TEST_F(IndexedDesktop, ShowsTheFrontWindowsPalette) {
   EXPECT_EQ(takeRedrawn(), (std::vector<const DrawingPort*>{&front}));
 }
 
+TEST_F(IndexedDesktop, RedrawsTheWindowThatComesToTheFront) {
+  const TestWindow third({150, 300, 250, 400}, windowFrame::plain);
+  ToolboxWindow* const windows[] = {&back, &front, third};
+  ColorPalette** shared = paletteWith({white, black, rare});
+  SetPortPalette(&front, paletteWith({white, black, rarer}), 0);
+  SetPortPalette(&back, shared, 0);
+  SetPortPalette(third, shared, 0);
+  for (ToolboxWindow* next : windows) {
+    dispatchMessages();
+    for (const ToolboxWindow* each : windows) SetRegionEmpty(each->updateRegion);
+    BringWindowToFront(next);
+    dispatchMessages();
+    for (const ToolboxWindow* each : windows)
+      EXPECT_EQ(RegionIsEmpty(each->updateRegion), each != next);
+  }
+}
+
 TEST_F(IndexedDesktop, TakesItsColoursBackFromAForeignWindow) {
   using namespace platform;
   SetPortPalette(&front, paletteWith({white, black, rare}), 0);
