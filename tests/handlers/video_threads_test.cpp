@@ -848,6 +848,24 @@ TEST_F(Shown, AnEffectDrawsByTimeFromTwoTracks) {
   }
 }
 
+TEST_F(Shown, AnEffectGetsTheFirstPicturesOfItsSourcesBehindAGap) {
+  constexpr TimeValue gap = 600, gapEnd = 900;
+  const TimedEffect codec;
+  addTimedEffect(movie);
+  MovieInsertEmptySegment(movie, gap, gapEnd - gap);
+  moveToScreen();
+  for (const FixedPoint rate : {fixedOne, -fixedOne}) {
+    goTo(rate > 0 ? 0 : MovieGetDuration(movie) - 1);
+    MovieSetRate(movie, rate);
+    playFor(movie, 2400, 50, [&] {
+      const TimeValue time = MovieGetTime(movie, nullptr);
+      if (time >= gap && time < gapEnd) return;
+      const TimeValue played = time < gap ? time : time - (gapEnd - gap);
+      EXPECT_EQ(picture().at(1, 1), TimedEffect::colorAt(played)) << time << " at rate " << rate;
+    });
+  }
+}
+
 /// Paints the time, too, but on the base decompressor, which keeps frames until theirs has come.
 struct QueuingEffect {
   static constexpr FourCharacterCode type = "keep"_4cc;

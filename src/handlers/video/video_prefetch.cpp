@@ -118,7 +118,9 @@ std::int32_t VideoHandler::queueNextFrame(bool forward) {
   const std::int32_t before =
       queue_.empty() ? std::max(pictures_.inPort(), pictures_.inBuffer()) : queue_.back().sample;
   const bool follows = forward && before == frame.sample - 1;
-  frame.needsIdle = cursor.afterGap || (!sync.isSync && !follows);
+  // Effects get it in their queue, also behind a gap: what an idle gives them goes as soon as the
+  // next frame is queued.
+  frame.needsIdle = (cursor.afterGap && consumers_.empty()) || (!sync.isSync && !follows);
 
   // What the frame depends on is read too, as far as there is room to spare.
   const std::int32_t needed =
@@ -177,9 +179,8 @@ void VideoHandler::prefetch(TimeValue time, TimeValue lookAhead, bool forward, B
     if (!edit) return;
     const bool passed = forward ? time >= playRange_.end : time < playRange_.start;
     const TimeValue start = forward != passed ? from : from + 1;
-    // What is queued still doesn't lead to what comes now: an idle does. Effects can't wait for it.
-    cursor_ = {*edit, start, false,
-               (!queue_.empty() && consumers_.empty()) || (from != time && !passed)};
+    // What is queued still doesn't lead to what comes now: an idle does.
+    cursor_ = {*edit, start, false, !queue_.empty() || (from != time && !passed)};
   }
   while (cursor_ && advanceCursor(forward) && aheadBy() <= lookAhead && !budget.isSpent())
     if (!queue_.makeRoom(keepsChunks()) || queueNextFrame(forward) != noError) break;
