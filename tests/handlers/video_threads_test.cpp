@@ -866,6 +866,15 @@ TEST_F(Shown, AnEffectGetsTheFirstPicturesOfItsSourcesBehindAGap) {
   }
 }
 
+TEST_F(Shown, AnEffectThatStandsStillIsDrawnAnewWhenAPieceIsCutOut) {
+  const TimedEffect codec;
+  addTimedEffect(movie);
+  goTo(450);
+  MovieDeleteSegment(movie, 0, 60);
+  TaskMovies(movie, 0);
+  EXPECT_EQ(picture().at(1, 1), TimedEffect::colorAt(450 + 60));
+}
+
 /// Paints the time, too, but on the base decompressor, which keeps frames until theirs has come.
 struct QueuingEffect {
   static constexpr FourCharacterCode type = "keep"_4cc;

@@ -237,6 +237,7 @@ std::int32_t VideoHandler::setEnabled(bool enabled) {
 std::int32_t VideoHandler::editsChanged(TimeValue time, TimeValue duration) {
   const std::int32_t error = MediaHandlerEditsChanged(delegate, time, duration);
   flushQueue(true);
+  if (drawsByTime()) pictures_.outdated();
   queue_.capacity = 0;
   playRange_ = findPlayRange();
   return error;
