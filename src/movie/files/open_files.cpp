@@ -7,8 +7,10 @@
 #include "frame/memory.h"
 #include "frame/owned_handle.h"
 #include "frame/text.h"
+#include "movie/core/clients.h"
 #include "movie/core/error_reports.h"
 #include "movie/core/record_operations.h"
+#include "movie/exchange/output_files.h"
 #include "storage/files/file_errors.h"
 #include "storage/files/forks.h"
 
@@ -224,10 +226,25 @@ ErrorCode newMovieFor(const FileSpec* spec, std::uint32_t flags, Movie* out) {
   return MovieSetDefaultDataRef(*out, locator, fileReferenceType);
 }
 
+/// Whether a film that is still to be saved has samples there. It may not have the file open.
+bool isNeededByChangedMovie(const FileSpec& file) {
+  OwnedHandle locator;
+  if (!movieGlobals() || fileLength(file) < 0 || MakeFileLocator(&file, locator.place(), false))
+    return false;
+  return std::ranges::any_of(movieGlobals()->movies, [&](const MovieTableEntry& each) {
+    const MovieRecord& movie = **each.movie;
+    return movie.changeCount > 0 && holdsSamplesOf(movie, locator, fileReferenceType);
+  });
+}
+
 ErrorCode createFile(const FileSpec* spec, FourCharacterCode creator, std::int16_t script,
                      std::uint32_t flags, FileReference* file, Movie* out) {
   giveOut(file, 0);
   giveOut(out, nullptr);
+  // Whoever wants no new movie is about to save an open one there.
+  constexpr std::uint32_t forOpenMovie = createDeletingFirst | createWithoutMovie;
+  if (spec && file && (flags & forOpenMovie) == forOpenMovie && isNeededByChangedMovie(*spec))
+    return fileInUseError;
   ErrorCode error = createForks(spec, creator, script, flags);
   if (!error && out && !(flags & createWithoutMovie)) error = newMovieFor(spec, flags, out);
   if (!error && file && !(flags & createWithoutOpening))

@@ -356,6 +356,31 @@ TEST_F(MovieFiles, ASmallerMovieIsSavedAfterOneThatWasTooLargeForItsResource) {
   EXPECT_EQ(noteSize(openMovie(spec)), 10);
 }
 
+TEST_F(MovieFiles, AFileIsNotDeletedForAnOpenFilmWhileOneWithSamplesThereIsChanged) {
+  const auto make = [&] {
+    FileMovie made(spec);  // whatever films of the older file are open
+    fill(made);
+    made.save();
+  };
+  make();
+  FileReference file = 0;
+  const auto createForOpenFilm = [&] {
+    return MovieFileCreate(&spec, 0, 0,
+                           createDeletingFirst | createWithoutMovie | createWithoutResourceFork,
+                           &file, nullptr);
+  };
+  {
+    const OwnedMovie film = openMovie(spec);
+    MovieDeleteSegment(film, 0, 60);
+    EXPECT_EQ(createForOpenFilm(), fileInUseError);
+    expectFilled(openMovie(spec));
+    make();
+  }
+  const OwnedMovie unchanged = openMovie(spec);
+  EXPECT_EQ(createForOpenFilm(), noError);
+  MovieFileClose(file);
+}
+
 TEST_F(MovieFiles, AFilmThatWasReplacedDoesNotDestroyTheNewOne) {
   for (const std::uint32_t flags : {0u, newMovieActive})
     for (const std::int16_t place : {movieInDataFork, std::int16_t{128}}) {
