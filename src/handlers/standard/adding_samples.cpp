@@ -374,6 +374,7 @@ std::int32_t StandardHandler::addSampleReference(std::int32_t offset, std::int32
 std::int32_t StandardHandler::takeRoom(DataReferenceEntry& entry, std::int32_t size,
                                        std::int32_t count, std::uint16_t flags) const {
   constexpr std::int64_t entrySize = 4, otherEntries = 64, measurements = 16;
+  constexpr std::int64_t mostUnmeasured = 0x20000;  // other programs fill the disk, too
   const bool sync = !(flags & sampleNotSync);
   const std::int64_t entries = table_ ? table_->entriesFor(count, size / count, sync) : 0;
   const std::int64_t taken = size + entries * entrySize + otherEntries;
@@ -382,7 +383,7 @@ std::int32_t StandardHandler::takeRoom(DataReferenceEntry& entry, std::int32_t s
   if (movie.samplesTaken + taken > entry.roomLasts) {
     const std::int64_t room = roomForSamples(movie, entry.handler);
     if (taken > room) return diskFullError;
-    entry.roomLasts = movie.samplesTaken + room / measurements;
+    entry.roomLasts = movie.samplesTaken + std::min(room / measurements, mostUnmeasured);
   }
   movie.samplesTaken += taken;
   return noError;

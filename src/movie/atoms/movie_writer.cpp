@@ -26,8 +26,10 @@
 #include "frame/owned_handle.h"
 #include "movie/atoms/atom_writer.h"
 #include "movie/atoms/stored_headers.h"
+#include "movie/core/clients.h"
 #include "movie/core/error_reports.h"
 #include "movie/editing/track_references.h"
+#include "movie/files/open_files.h"
 #include "storage/byte_order.h"
 #include "storage/record_byte_order.h"
 
@@ -284,7 +286,14 @@ std::int64_t roomForSamples(const MovieRecord& movie, InstanceReference dataHand
   constexpr std::int64_t longestFork = std::numeric_limits<std::int32_t>::max();
   std::int32_t end = 0;
   DataHandlerGetFileSize(dataHandler, &end);
-  return longestFork - end - sizeForSure(movie);
+  // A film that isn't tiny leaves something to other programs, too, until it is saved.
+  std::int64_t onDisk = roomOnDisk(dataHandler) - std::min(end, 0x20000);
+  for (const MovieTableEntry& each : movieGlobals()->movies) {
+    const MovieRecord& other = **each.movie;  // it may be recorded there, too
+    if (&other != &movie && other.samplesTaken > 0 && other.changeCount > 0)
+      onDisk -= sizeForSure(other);
+  }
+  return std::min(longestFork - end, onDisk) - sizeForSure(movie);
 }
 
 }  // namespace lumenfold

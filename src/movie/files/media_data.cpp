@@ -1,6 +1,8 @@
 // Reading and writing the data fork of a movie file, with the buffer of appended samples in
 // between. Apart from appending, this serves any open fork.
 
+#include <lumenfold/data_handlers.h>
+
 #include <limits>
 
 #include "movie/core/error_reports.h"
@@ -150,10 +152,20 @@ ErrorCode writeWaiting(const MovieFileEntry& entry) {
   return writeAt(entry.data.writing.file, entry.waitingOffset, entry.waiting);
 }
 
+constexpr std::int64_t unknownRoom = std::numeric_limits<std::int64_t>::max();
+
+/// A disk that tells of none may not know.
+std::int64_t freeSpaceAt(std::string_view path) {
+  const auto disk = platform::GetDiskFreeSpaceA(path);
+  if (!disk || disk->freeClusters == 0) return unknownRoom;
+  return std::int64_t{disk->freeClusters} * disk->sectorsPerCluster * disk->bytesPerSector;
+}
+
 /// Begins a buffer within the room, which is a hole: zeros take the buffer's part from the disk
-/// first, or what was accepted could find it full later.
+/// first, or what was accepted could find it full later. The last of a disk is left to the movies.
 ErrorCode letWait(MovieFileEntry& entry, Bytes bytes, std::int32_t offset) {
   static std::uint8_t zeros[bufferSize];
+  if (freeSpaceAt(entry.spec.path()) < roomSize) return diskFullError;
   const auto size = static_cast<std::size_t>(std::min(bufferSize, entry.roomEnd - offset));
   if (const ErrorCode error = writeAt(entry.data.writing.file, offset, {zeros, size})) return error;
   entry.waiting.reserve(bufferSize);
@@ -254,6 +266,16 @@ ErrorCode writeOutWaiting(MovieFileEntry& entry) {
     if (const ErrorCode error = giveBackRoom(entry)) return error;
   entry.waiting.clear();
   return noError;
+}
+
+std::int64_t roomOnDisk(InstanceReference dataHandler) {
+  CountedString path;
+  if (DataHandlerGetFileName(dataHandler, path) != noError) return unknownRoom;
+  const std::lock_guard lock(openMovieFiles.mutex);
+  const bool isWritten = std::ranges::any_of(openMovieFiles.entries, [&](const auto& entry) {
+    return entry.data.writing.uses > 0 && isSameFile(entry.spec.path(), path.view());
+  });
+  return isWritten ? freeSpaceAt(path.view()) : unknownRoom;
 }
 
 void forgetWaiting(FileReference file, std::int32_t from) {

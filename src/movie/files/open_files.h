@@ -61,6 +61,10 @@ extern OpenMovieFiles openMovieFiles;
 /// Under the mutex.
 ErrorCode writeOutWaiting(MovieFileEntry& entry);
 
+/// What the disk has for a file to which a data handler writes: the highest number when there is no
+/// such file, or nobody knows.
+std::int64_t roomOnDisk(InstanceReference dataHandler);
+
 /// Drops the bytes that wait for a data fork if they lie behind the offset, where it is to be cut.
 void forgetWaiting(FileReference file, std::int32_t from);
 

@@ -1,5 +1,8 @@
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <lumenfold/lumenfold.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
 
 #include "frame/owned_handle.h"
 #include "movie/files/lost_files.h"
@@ -77,6 +80,27 @@ class MovieFiles : public testing::Test {
   const MovieClientScope client;
   const TemporaryFolder folder;
   const FileSpec spec = folder.spec("a.mov");
+};
+
+/// While one is alive, disks tell what they would have left if they held this folder alone.
+struct SmallDisk {
+  SmallDisk(const TemporaryFolder& folder, std::int64_t room) : size(room), holds(&folder) {
+    present = this;
+  }
+  ~SmallDisk() { present = nullptr; }
+  SmallDisk(const SmallDisk&) = delete;
+
+  std::int64_t left() const {
+    std::int64_t taken = 0;
+    for (const auto& each : std::filesystem::directory_iterator(holds->host("")))
+      if (struct stat status; stat(each.path().c_str(), &status) == 0)
+        taken += status.st_blocks * 512;
+    return size - taken;
+  }
+
+  const std::int64_t size;
+  const TemporaryFolder* const holds;
+  static inline const SmallDisk* present = nullptr;
 };
 
 /// Leaves so little memory free that a movie atom isn't read at once.
@@ -960,6 +984,30 @@ TEST_F(MovieFiles, ARecordingLeavesRoomForItsMovieWhenSamplesWerePastedMeanwhile
   EXPECT_NO_THROW(movie.save());
 }
 
+TEST_F(MovieFiles, RecordingsLeaveRoomForAllTheirMoviesOnTheDisk) {
+  const SmallDisk disk(folder, 1'500'000);
+  FileMovie films[] = {FileMovie(spec), FileMovie(folder.spec("b.mov"))};
+  const TestHandle description(bytesOfValue(describeVideo({}))), data(std::string(80, 'x'));
+  std::vector<Media> all;
+  for (const FileMovie& film : films) {
+    all.push_back(TrackNewMedia(MovieNewTrack(film, 8 * fixedOne, 6 * fixedOne, 0), videoMediaType,
+                                600, nullptr, 0));
+    ASSERT_EQ(MediaOpenDataHandlers(all.back()), noError);
+  }
+  int recorded = 0;
+  const auto add = [&](Media media) {
+    const bool isTaken = MediaAddSample(media, data, 0, 8 + recorded % 72, 1 + recorded % 2,
+                                        description, 1, 0, nullptr) == noError;
+    recorded += isTaken;
+    return isTaken;
+  };
+  while (recorded < 50'000 && std::ranges::count_if(all, add) > 0) {
+  }
+  EXPECT_GT(recorded, 10'000);
+  for (FileMovie& film : films) film.save();
+  EXPECT_GE(disk.left(), 0);
+}
+
 TEST_F(MovieFiles, AFlattenedFilmNeedsNoMoreRoomThanItsSamplesTake) {
   const TestHandle image(bytesOfValue(describeVideo({}))), data(std::string(32, 'x'));
   FileMovie movie(folder.spec("source.mov"));
@@ -1352,3 +1400,11 @@ TEST_F(MovieFiles, LinksAreRemovedAtBothEnds) {
 
 }  // namespace
 }  // namespace lumenfold
+
+extern "C" int statvfs(const char* path, struct statvfs* status) noexcept {
+  static const auto next = reinterpret_cast<decltype(&statvfs)>(dlsym(RTLD_NEXT, "statvfs"));
+  const int result = next(path, status);
+  if (const auto* disk = lumenfold::SmallDisk::present)
+    status->f_bavail = std::max<std::int64_t>(disk->left(), 0) / status->f_frsize;
+  return result;
+}
