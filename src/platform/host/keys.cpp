@@ -28,10 +28,31 @@ constexpr std::pair<SDL_Keycode, int> namedKeys[] = {
     {SDLK_COMMA, 0xBC},     {SDLK_MINUS, 0xBD},        {SDLK_PERIOD, 0xBE},
     {SDLK_SLASH, 0xBF},     {SDLK_BACKQUOTE, 0xC0},    {SDLK_LEFTBRACKET, 0xDB},
     {SDLK_BACKSLASH, 0xDC}, {SDLK_RIGHTBRACKET, 0xDD}, {SDLK_QUOTE, 0xDE},
+    {SDLK_KP_9, 0x21},      {SDLK_KP_3, 0x22},         {SDLK_KP_1, 0x23},
+    {SDLK_KP_7, 0x24},      {SDLK_KP_4, 0x25},         {SDLK_KP_8, 0x26},
+    {SDLK_KP_6, 0x27},      {SDLK_KP_2, 0x28},         {SDLK_KP_0, 0x2D},
+    {SDLK_KP_PERIOD, 0x2E},
 };
 
-/// 0 for a key that the desktop doesn't have.
-int keyCodeOf(SDL_Keycode key) {
+bool isCursorKey(int key) { return key > VK_SPACE && key <= VK_DELETE; }
+
+bool isKeypadDigit(const SDL_Keysym& pressed) {
+  return pressed.mod & KMOD_NUM && pressed.sym >= SDLK_KP_1 && pressed.sym <= SDLK_KP_PERIOD;
+}
+
+/// Whether the layout's letters are of another script, such as Greek.
+bool hasOtherLetters() {
+  constexpr SDL_Keycode endOfLatin = 0x250;
+  const SDL_Keycode first = sdl()->GetKeyFromScancode(SDL_SCANCODE_A);
+  return first >= endOfLatin && !(first & SDLK_SCANCODE_MASK);
+}
+
+/// 0 for a key that the desktop doesn't have. Shortcuts are Latin, so other letters count as those
+/// that lie in their place.
+int keyCodeOf(const SDL_Keysym& pressed) {
+  const SDL_Keycode key = pressed.sym;
+  const int place = pressed.scancode - SDL_SCANCODE_A;
+  if (place >= 0 && place < 26 && hasOtherLetters()) return 'A' + place;
   if (key >= SDLK_a && key <= SDLK_z) return 'A' + (key - SDLK_a);
   if (key >= SDLK_0 && key <= SDLK_9) return '0' + (key - SDLK_0);
   if (key >= SDLK_F1 && key <= SDLK_F12) return firstFunctionKey + (key - SDLK_F1);
@@ -54,18 +75,19 @@ char32_t takeCharacter(std::string_view& utf8) {
 }  // namespace
 
 void Keyboard::change(const SDL_KeyboardEvent& event) {
-  const int key = keyCodeOf(event.keysym.sym);
+  const int key = keyCodeOf(event.keysym);
   commandKeyIsHeld_ = event.keysym.mod & (KMOD_CTRL | KMOD_LALT);
   if (event.state != SDL_PRESSED)
     desktop::releaseKey(key);
-  else if (commandKeyIsHeld_ || key < VK_SPACE)  // these make the same on every layout
-    desktop::pressKey(key);
-  else
+  else if (!commandKeyIsHeld_ && key >= VK_SPACE)  // the others make the same on every layout
     waitingKey_ = key;
+  else if (!isKeypadDigit(event.keysym))
+    desktop::pressKey(key);
 }
 
 void Keyboard::type(std::string_view utf8) {
   if (commandKeyIsHeld_) return;
+  if (isCursorKey(waitingKey_)) waitingKey_ = 0;  // on the keypad, and a digit for now
   while (!utf8.empty()) {
     const char character = inCodePage(takeCharacter(utf8));
     if (waitingKey_ != 0) {

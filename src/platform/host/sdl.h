@@ -11,13 +11,14 @@
 
 namespace lumenfold::platform::host {
 
-#define LUMENFOLD_SDL_ROUTINES(each)                                                    \
-  each(SetHint) each(InitSubSystem) each(QuitSubSystem) each(GetCurrentVideoDriver)     \
-      each(CreateWindow) each(DestroyWindow) each(SetWindowSize) each(GetWindowSurface) \
-          each(UpdateWindowSurfaceRects) each(ConvertPixels) each(ShowCursor)           \
-              each(GetGlobalMouseState) each(GetWindowPosition) each(WaitEventTimeout)  \
-                  each(PollEvent) each(free) each(GetError) each(OpenAudioDevice)       \
-                      each(PauseAudioDevice) each(CloseAudioDevice) each(TLSCleanup)
+#define LUMENFOLD_SDL_ROUTINES(each)                                                      \
+  each(SetHint) each(InitSubSystem) each(QuitSubSystem) each(GetCurrentVideoDriver)       \
+      each(CreateWindow) each(DestroyWindow) each(SetWindowSize) each(GetWindowSurface)   \
+          each(UpdateWindowSurfaceRects) each(ConvertPixels) each(ShowCursor)             \
+              each(GetGlobalMouseState) each(GetWindowPosition) each(WaitEventTimeout)    \
+                  each(PollEvent) each(free) each(GetKeyFromScancode) each(GetError)      \
+                      each(OpenAudioDevice) each(PauseAudioDevice) each(CloseAudioDevice) \
+                          each(TLSCleanup)
 
 struct Sdl {
 #define LUMENFOLD_DECLARE(name) decltype(&SDL_##name) name;

@@ -124,6 +124,7 @@ class Window {
         if (event.window.event == SDL_WINDOWEVENT_CLOSE) desktop::requestClose();
         if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) desktop::setFocused(true);
         if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) desktop::setFocused(false);
+        if (event.window.event == SDL_WINDOWEVENT_HIDDEN) desktop::releaseMouse();  // see ~Window
         damaged_ |= event.window.event == SDL_WINDOWEVENT_EXPOSED ||
                     event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED;
         return;

@@ -61,6 +61,7 @@ std::string charactersOfKeys(const std::string& keys) {
 }
 
 TEST(HostWindow, ShowsTheDesktopAndTakesMouseAndKeys) {
+  const std::string keypad4 = "83";  // the key's code
   ASSERT_TRUE(desktop::hasDisplay());
   EXPECT_EQ(hostWindow(), "") << "nothing has been shown yet";
   paintScreen({0xFFFF, 0x8000, 0}, {10, 20, 300, 400});
@@ -83,6 +84,21 @@ TEST(HostWindow, ShowsTheDesktopAndTakesMouseAndKeys) {
             "bB*C\3\r\x1B");
   run("setxkbmap de");
   EXPECT_EQ(charactersOfKeys("odiaeresis slash at EuroSign"), "\xF6/@\x80\x1B");
+  run("setxkbmap ru");
+  EXPECT_EQ(charactersOfKeys("ctrl+Cyrillic_es"), "\3\x1B");
+  run("setxkbmap gr");
+  EXPECT_EQ(charactersOfKeys("ctrl+semicolon"), "\x11\x1B") << "in the place of Q";
+  EXPECT_EQ(charactersOfKeys("Num_Lock " + keypad4 + " Num_Lock"), "4\x1B");
+  run("xdotool keydown " + keypad4);
+  EXPECT_TRUE(eventually([] { return platform::GetAsyncKeyState(platform::VK_LEFT); }));
+  run("xdotool keyup " + keypad4);
+
+  run("xdotool mousedown 1");
+  EXPECT_TRUE(eventually([] { return platform::GetAsyncKeyState(platform::VK_LBUTTON); }));
+  const std::string window = hostWindow();
+  run("xdotool windowunmap --sync " + window + " mouseup 1");
+  EXPECT_TRUE(eventually([] { return !platform::GetAsyncKeyState(platform::VK_LBUTTON); }));
+  run("xdotool windowmap --sync " + window + " click 1");  // SDL passes its press over
 
   run("xdotool mousedown 1");
   EXPECT_TRUE(eventually([] { return platform::GetAsyncKeyState(platform::VK_LBUTTON); }));
