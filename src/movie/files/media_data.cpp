@@ -273,7 +273,8 @@ std::int64_t roomOnDisk(InstanceReference dataHandler) {
   if (DataHandlerGetFileName(dataHandler, path) != noError) return unknownRoom;
   const std::lock_guard lock(openMovieFiles.mutex);
   const bool isWritten = std::ranges::any_of(openMovieFiles.entries, [&](const auto& entry) {
-    return entry.data.writing.uses > 0 && isSameFile(entry.spec.path(), path.view());
+    return entry.data.writing.uses > 0 &&
+           (entry.spec.path() == path.view() || isSameFile(entry.spec.path(), path.view()));
   });
   return isWritten ? freeSpaceAt(path.view()) : unknownRoom;
 }
