@@ -217,7 +217,7 @@ ControlHandle controlFindByNativeWindow(platform::HWND native) {
 }
 
 std::int16_t controlTrack(ControlHandle control, PointVH point, ControlActionProc action) {
-  if (control && (*control)->component != 0)
+  if (control && (*control)->visible && (*control)->component != 0)
     callInWaitScope(kCtrlTrack, (*control)->component, control, point, action);
   return 0;
 }

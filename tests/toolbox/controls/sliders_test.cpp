@@ -288,6 +288,22 @@ TEST_F(PictureSlider, AndTheLevelSliderLeaveNothingBehindHoweverNarrow) {
   EXPECT_EQ(belongings(), before);
 }
 
+TEST_F(PictureSlider, AndTheLevelSliderAreMovedOnlyWhereTheyShow) {
+  for (const std::int16_t id : {controlDefinition::slider, controlDefinition::levelSlider}) {
+    const ControlHandle slider = sheet.add(id, place, "", 0, 0, 100);
+    const PointVH onTrack{static_cast<std::int16_t>(thumbOf(slider).top + 6), 150};
+    ControlHide(slider);
+    user.click(sheet.at(onTrack.h, onTrack.v));
+    user.events();
+    ControlTrack(slider, onTrack, nullptr);
+    EXPECT_EQ(ControlGetValue(slider), 0) << id;
+    ControlShow(slider);
+    ControlTrack(slider, onTrack, nullptr);
+    EXPECT_NE(ControlGetValue(slider), 0) << id;
+    ControlDispose(slider);
+  }
+}
+
 TEST(PictureSliderWithoutPictures, IsNotThere) {
   const ControlSheet sheet;
   const ControlHandle slider = sheet.add(controlDefinition::slider, {40, 20, 90, 252});
