@@ -78,6 +78,25 @@ TEST(RegionMapping, TheLargestAreaTakesNoMoreThanItsOutline) {
   DisposeRegionHandle(region);
 }
 
+TEST(RegionMapping, AReducedImageMayLieFarAway) {
+  for (const int place : {20, 900, -900, 30000}) {
+    ScanRegion** const region = NewEmptyRegion();
+    const Rectangle large{0, 0, 2160, 3840};
+    SetRegionToRect(region, &large);
+    TransformMatrix upright = identityMatrix;
+    RotateMatrixAbout(&upright, 90 * fixedOne, 0, 0);
+    ScaleMatrixAbout(&upright, fixedOne / 40, fixedOne / 40, 0, 0);
+    OffsetMatrix(&upright, (place + 54) * fixedOne, place * fixedOne);
+    ASSERT_EQ(MapRegionByMatrix(&upright, region), noError);
+    const auto near = static_cast<std::int16_t>(place),
+               right = static_cast<std::int16_t>(place + 54),
+               bottom = static_cast<std::int16_t>(place + 96);
+    EXPECT_EQ((*region)->box, (Rectangle{near, near, bottom, right}));
+    EXPECT_TRUE(PointInRegion({near, near}, region));
+    DisposeRegionHandle(region);
+  }
+}
+
 TEST(RegionMapping, RectanglesStayRectanglesAndNothingIsMappedBehindTheViewer) {
   ScanRegion** const region = NewEmptyRegion();
   const Rectangle box{10, 20, 30, 40};
