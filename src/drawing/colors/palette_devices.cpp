@@ -60,19 +60,21 @@ std::vector<ColorEntry> arrangeScreenColors(ColorPalette** palette, const Toolbo
   return colors;
 }
 
-bool wantsUpdate(const ToolboxWindow& window, const ToolboxWindow* front) {
+/// The window list's first one counts as in front too, such as a tool window over the active one,
+/// unless it is just leaving.
+bool wantsUpdate(const ToolboxWindow& window, const ToolboxWindow* active) {
+  const bool isInFront = &window == active || (!window.highlighted && &window == GetFrontWindow());
   const std::uint16_t wanted =
-      &window == front ? paletteFlag::updatesFrontWindow : paletteFlag::updatesBackWindows;
+      isInFront ? paletteFlag::updatesFrontWindow : paletteFlag::updatesBackWindows;
   ColorPalette** palette = anyPaletteOf(window);
   return window.visible && &window != globals().windowManagerPort && palette &&
          (*palette)->flags & wanted && !isEmpty(window.portRect);
 }
 
-/// The front window may only just come there: the window list doesn't tell yet.
-void updateWindows(const ToolboxWindow* front) {
+void updateWindows(const ToolboxWindow* active) {
   const CurrentPortScope scope;
-  findWindow([front](ToolboxWindow& each) {
-    if (wantsUpdate(each, front)) {
+  findWindow([active](ToolboxWindow& each) {
+    if (wantsUpdate(each, active)) {
       setThreadCurrentPort(&each);
       WindowInvalidateRect(&each.portRect);
     }

@@ -373,6 +373,13 @@ TEST_F(IndexedDesktop, RedrawsTheWindowThatComesToTheFront) {
     for (const ToolboxWindow* each : windows)
       EXPECT_EQ(RegionIsEmpty(each->updateRegion), each != next);
   }
+  // So is the next one when the front window goes and they share a palette that has changed.
+  SetPortPalette(&front, shared, 0);
+  SetPaletteEntryColor(shared, 2, &teal);
+  SetRegionEmpty(front.updateRegion);
+  HideWindowRecord(third);
+  dispatchMessages();
+  EXPECT_FALSE(RegionIsEmpty(front.updateRegion));
 }
 
 TEST_F(IndexedDesktop, TakesItsColoursBackFromAForeignWindow) {
