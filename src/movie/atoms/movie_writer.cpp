@@ -288,10 +288,11 @@ std::int64_t roomForSamples(const MovieRecord& movie, InstanceReference dataHand
   DataHandlerGetFileSize(dataHandler, &end);
   // A film that isn't tiny leaves something to other programs, too, until it is saved.
   std::int64_t onDisk = roomOnDisk(dataHandler) - std::min(end, 0x20000);
+  // Other films may be recorded there, too. While one is saved, its movie is there twice.
   for (const MovieTableEntry& each : movieGlobals()->movies) {
-    const MovieRecord& other = **each.movie;  // it may be recorded there, too
+    const MovieRecord& other = **each.movie;
     if (&other != &movie && other.samplesTaken > 0 && other.changeCount > 0)
-      onDisk -= sizeForSure(other);
+      onDisk -= 2 * sizeForSure(other);
   }
   return std::min(longestFork - end, onDisk) - sizeForSure(movie);
 }
