@@ -806,15 +806,14 @@ class TimedEffect : public TestCodec {
 };
 
 /// Drawn by time from two tracks.
-void addTimedEffect(Movie movie) {
+void addTimedEffect(Movie movie, int syncEvery = 1) {
   const Track effect = addTrack(movie, videoMediaType, 600, width, height, [](Media media) {
     ImageDescription description = describeVideo({.width = width, .height = height});
     description.codecType = testCodecType;
     for (int i = 0; i < 4; ++i) addSamples(media, description, "effect", TimedEffect::lasts);
   });
-  for (int i = 0; i < 2; ++i)
-    connectInput(effect, addVideoTrack(movie, {.frames = 20, .width = width, .height = height}),
-                 videoMediaType);
+  const TestVideo source{.frames = 20, .width = width, .height = height, .syncEvery = syncEvery};
+  for (int i = 0; i < 2; ++i) connectInput(effect, addVideoTrack(movie, source), videoMediaType);
 }
 
 TEST_F(Shown, AnEffectDrawsByTimeFromTwoTracks) {
@@ -864,6 +863,18 @@ TEST_F(Shown, AnEffectGetsTheFirstPicturesOfItsSourcesBehindAGap) {
       EXPECT_EQ(picture().at(1, 1), TimedEffect::colorAt(played)) << time << " at rate " << rate;
     });
   }
+}
+
+TEST_F(Shown, AnEffectGetsAPictureBetweenKeyFramesWherePlayingBegins) {
+  const TimedEffect codec;
+  addTimedEffect(movie, 20);
+  moveToScreen();
+  goTo(610);
+  MovieStart(movie);
+  playFor(movie, 700, 50, [&] {
+    const TimeValue time = MovieGetTime(movie, nullptr);
+    EXPECT_EQ(picture().at(1, 1), TimedEffect::colorAt(time)) << time;
+  });
 }
 
 TEST_F(Shown, AnEffectThatStandsStillIsDrawnAnewWhenAPieceIsCutOut) {

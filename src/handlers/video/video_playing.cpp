@@ -77,7 +77,9 @@ void VideoHandler::markDoneUpTo(TimeValue shown) {
 bool VideoHandler::isReadyToSchedule(QueuedFrame& frame, TimeValue shown) {
   if (frame.needsIdle || frame.wrapped || !frame.chunk->isLoaded()) return false;
   const bool late = rate_ > 0 ? frame.end <= shown : frame.start > shown;
-  if (late && consumers_.empty()) return false;
+  const bool early = !late && !frame.covers(shown);
+  // Effects keep what an idle gave them until its time is over: their queue replaces it at once.
+  if (consumers_.empty() ? late : early && queue_.framesInFlight() == 0) return false;
   if (frame.isSync || queue_.framesInFlight() > 0) return true;
   const std::int32_t inPort = pictures_.inPort();
   return frame.sample == inPort + 1 && (!codecNeedsOrder_ || pictures_.inCodec() == inPort);

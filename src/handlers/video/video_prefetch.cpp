@@ -118,8 +118,7 @@ std::int32_t VideoHandler::queueNextFrame(bool forward) {
   const std::int32_t before =
       queue_.empty() ? std::max(pictures_.inPort(), pictures_.inBuffer()) : queue_.back().sample;
   const bool follows = forward && before == frame.sample - 1;
-  // Effects get it in their queue, also behind a gap: what an idle gives them goes as soon as the
-  // next frame is queued.
+  // Behind a gap, an idle comes too late for effects: they get the frame in their queue.
   frame.needsIdle = (cursor.afterGap && consumers_.empty()) || (!sync.isSync && !follows);
 
   // What the frame depends on is read too, as far as there is room to spare.
