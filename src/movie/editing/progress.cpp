@@ -31,6 +31,7 @@ ErrorCode stopIfCancelled(ErrorCode answer) {
 }
 
 /// The procedure's own calls clear the error word, or leave errors there: none is the operation's.
+/// They stay the client's sticky error, unlike those of `withoutReports`.
 ErrorCode call(const Listener& listener, Movie movie, std::int16_t message, std::int16_t operation,
                FixedPoint fraction) {
   if (!listener.procedure) return noError;

@@ -269,14 +269,13 @@ ErrorCode writeOutWaiting(MovieFileEntry& entry) {
 }
 
 std::int64_t roomOnDisk(InstanceReference dataHandler) {
-  CountedString path;
-  if (DataHandlerGetFileName(dataHandler, path) != noError) return unknownRoom;
-  const std::lock_guard lock(openMovieFiles.mutex);
-  const bool isWritten = std::ranges::any_of(openMovieFiles.entries, [&](const auto& entry) {
-    return entry.data.writing.uses > 0 &&
-           (entry.spec.path() == path.view() || isSameFile(entry.spec.path(), path.view()));
-  });
-  return isWritten ? freeSpaceAt(path.view()) : unknownRoom;
+  ComponentDescription description = {};
+  GetComponentDescription(dataHandler, &description, nullptr, nullptr, nullptr);
+  const FourCharacterCode type = description.subtype;
+  const bool isFile = type == fileReferenceType || type == urlReferenceType;
+  CountedString path;  // data in memory may have one, too
+  if (!isFile || DataHandlerGetFileName(dataHandler, path) != noError) return unknownRoom;
+  return freeSpaceAt(path.view());
 }
 
 void forgetWaiting(FileReference file, std::int32_t from) {
