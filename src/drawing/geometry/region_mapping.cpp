@@ -8,7 +8,6 @@
 #include "drawing/geometry/rectangles.h"
 #include "drawing/geometry/region_lines.h"
 #include "drawing/geometry/region_scan.h"
-#include "frame/math/fixed_math.h"
 #include "frame/math/matrix.h"
 #include "frame/operations.h"
 
@@ -71,19 +70,6 @@ TransformMatrix wayBack(const TransformMatrix* matrix, const FixedPointXY& image
     for (auto& row : inverse.m)
       for (std::int32_t& entry : row) entry = -entry;
   return inverse;
-}
-
-/// Whether 16.16 numbers hold the way back. From far away into a reduced region they don't.
-bool reachesBack(const TransformMatrix& back, const Rectangle& image) {
-  const auto& [across, down, origin] = back.m;
-  const FixedRectangle from = toFixedRectangle(image);
-  for (const int axis : {0, 1})
-    for (const FixedPoint part :
-         {multiplyFixed(across[axis], from.left), multiplyFixed(across[axis], from.right),
-          multiplyFixed(down[axis], from.top), multiplyFixed(down[axis], from.bottom),
-          origin[axis]})
-      if (part == largestFixed || part == smallestFixed) return false;
-  return true;
 }
 
 /// The pixels whose centres come from the region. A row of them comes from a straight line, so its
@@ -161,7 +147,9 @@ ErrorCode mapRegionByMatrix(const TransformMatrix* matrix, ScanRegion** region) 
     return noError;
   }
   const TransformMatrix back = wayBack(matrix, corners[0]);
-  if (kind == perspectiveKind || reachesBack(back, box))
+  const FixedRectangle image = toFixedRectangle(box);
+  if (kind == perspectiveKind || (reachesBack(back, {image.left, image.top}) &&
+                                  reachesBack(back, {image.right, image.bottom})))
     return storeImage({region, back}, box, region);
   const auto h = static_cast<std::int16_t>((box.left + box.right) / 2);
   const auto v = static_cast<std::int16_t>((box.top + box.bottom) / 2);

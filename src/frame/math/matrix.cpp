@@ -509,6 +509,16 @@ ErrorCode mapFixedPoints(const TransformMatrix* matrix, FixedPointXY* points, st
   return noError;
 }
 
+bool reachesBack(const TransformMatrix& inverse, const FixedPointXY& from) {
+  const auto isSaturated = [](FixedPoint x) { return x == largestFixed || x == smallestFixed; };
+  const auto& [across, down, origin] = inverse.m;
+  for (const int axis : {0, 1})
+    if (isSaturated(multiplyFixed(across[axis], from.x)) ||
+        isSaturated(multiplyFixed(down[axis], from.y)) || isSaturated(origin[axis]))
+      return false;
+  return true;
+}
+
 namespace {
 
 constexpr Implementation operations[] = {

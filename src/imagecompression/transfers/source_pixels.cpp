@@ -20,17 +20,6 @@ TransformMatrix fromOrigin(const TransformMatrix& matrix, const Rectangle& sourc
   return moved;
 }
 
-/// Whether 32 bits hold the way back from there. From far away into a reduced image they don't.
-bool reachesBack(const TransformMatrix& inverse, const FixedRectangle& from) {
-  const auto isSaturated = [](FixedPoint x) { return x == largestFixed || x == smallestFixed; };
-  const auto& [across, down, origin] = inverse.m;
-  for (const int axis : {0, 1})
-    if (isSaturated(multiplyFixed(across[axis], from.left)) ||
-        isSaturated(multiplyFixed(down[axis], from.top)) || isSaturated(origin[axis]))
-      return false;
-  return true;
-}
-
 constexpr std::int64_t beyond(FixedPoint edge, FixedPoint a, FixedPoint b) {
   return std::int64_t{edge} + magnitude(a) + magnitude(b) + fixedOne;
 }
@@ -61,7 +50,7 @@ SourcePixels::SourcePixels(TransformMatrix matrix, int matrixClass, Rectangle so
   }
   FixedRectangle bounds = mappedBounds(matrix, source);
   TransformMatrix inverse = inverseOf(matrix);
-  if (!reachesBack(inverse, bounds)) {
+  if (!reachesBack(inverse, {bounds.left, bounds.top})) {
     OffsetMatrix(&matrix, wrappingSubtract(0, toFixed(destination.left)),
                  wrappingSubtract(0, toFixed(destination.top)));
     destination = movedToOrigin(destination);
