@@ -87,7 +87,7 @@ void Keyboard::change(const SDL_KeyboardEvent& event) {
 
 void Keyboard::type(std::string_view utf8) {
   if (commandKeyIsHeld_) return;
-  if (isCursorKey(waitingKey_)) waitingKey_ = 0;  // on the keypad, and a digit for now
+  if (isCursorKey(waitingKey_)) waitingKey_ = 0;  // of the keypad: Num Lock makes it a digit
   while (!utf8.empty()) {
     const char character = inCodePage(takeCharacter(utf8));
     if (waitingKey_ != 0) {
