@@ -24,6 +24,7 @@ void sleepOnClock(std::uint32_t milliseconds);
 class WakeEvent {
  public:
   static constexpr std::uint32_t untilSignalled = 0xFFFFFFFF;
+  static constexpr std::uint64_t never = ~std::uint64_t{0};
 
   WakeEvent();
   ~WakeEvent();
@@ -34,6 +35,8 @@ class WakeEvent {
   void signalAtOnce();
   /// False when the time has passed without a signal.
   bool wait(std::uint32_t milliseconds = untilSignalled);
+  /// The same, until clockMicroseconds is there. How long that takes changes when the clock jumps.
+  bool waitUntil(std::uint64_t moment);
 
  private:
   friend class ClockFollower;

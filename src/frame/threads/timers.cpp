@@ -145,11 +145,11 @@ void runDueTimerTasks(const WorkerThread::Direction& direction) {
   }
 }
 
-std::uint32_t untilFirstIsDue() {
+/// Not how long it is until then: the clock may be put forward before the thread waits.
+std::uint64_t whenFirstIsDue() {
   const std::lock_guard lock(timers.mutex);
-  if (timers.tasks.empty()) return platform::WakeEvent::untilSignalled;
-  const std::int64_t toGo = wholeMilliseconds(timers.tasks.begin()->first.exactly - now());
-  return static_cast<std::uint32_t>(std::max<std::int64_t>(toGo, 0));
+  if (timers.tasks.empty()) return platform::WakeEvent::never;
+  return static_cast<std::uint64_t>(timers.tasks.begin()->first.exactly);
 }
 
 // ---- Service tasks -----------------------------------------------------------------------------
@@ -211,7 +211,7 @@ void timerThreadMain(WorkerThread::Direction& direction) {
   while (!direction.stopping()) {
     runDueTimerTasks(direction);
     if (hasServiceTasks()) serviceThread.wake();
-    direction.wait(untilFirstIsDue());
+    direction.waitUntil(whenFirstIsDue());
   }
 }
 

@@ -23,6 +23,7 @@ class WorkerThread {
     bool wait(std::uint32_t milliseconds = platform::WakeEvent::untilSignalled) {
       return wake_.wait(milliseconds);
     }
+    bool waitUntil(std::uint64_t moment) { return wake_.waitUntil(moment); }
     bool stopping() const { return stopping_; }
 
    private:

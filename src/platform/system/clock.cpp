@@ -23,9 +23,7 @@ constexpr std::uint64_t running = 0;
 constinit std::atomic<std::uint64_t> stoppedAt{running};
 constinit std::atomic<std::uint64_t> ahead{0};
 
-constexpr std::uint64_t never = ~std::uint64_t{0};
-
-/// A stopped clock stands at whole milliseconds, in which all waiting is counted.
+/// A stopped clock stands at whole milliseconds, also when somebody waits for less.
 constexpr std::uint64_t wholeMilliseconds(std::uint64_t microseconds) {
   return (microseconds + 999) / 1000 * 1000;
 }
@@ -80,7 +78,7 @@ struct WakeEvents {
 
   /// When the first follower has work again.
   static std::uint64_t nextWork() {
-    std::uint64_t next = never;
+    std::uint64_t next = WakeEvent::never;
     for (const WakeEvent* each = firstEvent; each; each = each->next_)
       if (each->followed_) next = std::min(next, each->waitsUntil_);
     return next;
@@ -141,20 +139,23 @@ void WakeEvent::signalAtOnce() {
 }
 
 bool WakeEvent::wait(std::uint32_t milliseconds) {
+  return waitUntil(milliseconds == untilSignalled
+                       ? never
+                       : clockMicroseconds() + std::uint64_t{milliseconds} * 1000);
+}
+
+bool WakeEvent::waitUntil(std::uint64_t moment) {
   std::unique_lock lock(eventsMutex);
-  const std::uint64_t end = milliseconds == untilSignalled
-                                ? never
-                                : clockMicroseconds() + std::uint64_t{milliseconds} * 1000;
-  waitsUntil_ = end;
+  waitsUntil_ = moment;
   hasTurn_ = false;
   if (followed_) followerRests().notify_all();
   for (;;) {
     const std::uint64_t now = clockMicroseconds();
-    if (mayWork() && (signalled_ || now >= end)) break;
-    if (end == never || clockIsStopped())
+    if (mayWork() && (signalled_ || now >= moment)) break;
+    if (moment == never || clockIsStopped())
       changed_.wait(lock);
     else
-      changed_.wait_for(lock, std::chrono::microseconds(end - now));
+      changed_.wait_for(lock, std::chrono::microseconds(moment - now));
   }
   waitsUntil_ = 0;
   return std::exchange(signalled_, false);
