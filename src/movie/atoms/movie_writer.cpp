@@ -287,7 +287,7 @@ std::int64_t roomForSamples(const MovieRecord& movie, InstanceReference dataHand
   std::int32_t end = 0;
   DataHandlerGetFileSize(dataHandler, &end);
   // A film that isn't tiny leaves something to other programs, too, until it is saved.
-  std::int64_t onDisk = roomOnDisk(dataHandler) - std::min(end, 0x20000);
+  std::int64_t onDisk = roomOnDisk(dataHandler) - std::clamp(end, 0, 0x20000);
   // Other films may be recorded there, too. While one is saved, its movie is there twice.
   for (const MovieTableEntry& each : movieGlobals()->movies) {
     const MovieRecord& other = **each.movie;
