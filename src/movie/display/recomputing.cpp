@@ -72,16 +72,24 @@ void lookAhead(TrackRecord& track, TimeValue time) {
   display.seeThrough = flags & drawsSeeThrough;
 }
 
+/// An edit may have made the movie shorter than its play segment. Of one that begins behind the
+/// movie nothing shows, so no picture can stay.
+TimeValue endOfPlaying(const MovieRecord& movie) {
+  const PlaySegment range = playRangeOf(movie);
+  const TimeValue duration = movie.header.duration;
+  return range.start < duration ? std::min(range.end, duration) : range.end;
+}
+
 /// The picture of the last moment stays when the movie has reached its end.
 bool changeIsDue(const MovieRecord& movie, TimeValue time) {
-  const TimeValue end = playRangeOf(movie).end;
+  const TimeValue end = endOfPlaying(movie);
   return hasCome(movie, movie.display.nextChange, time) && (playsBackward(movie) || time < end);
 }
 
 /// At the end the last moment's picture stays.
 TimeValue momentShown(MovieRecord& movie, TimeValue time) {
   if (time == currentMovieTime) time = MovieGetTime(movie.self, nullptr);
-  return time == playRangeOf(movie).end && time > 0 ? time - 1 : time;
+  return time == endOfPlaying(movie) && time > 0 ? time - 1 : time;
 }
 
 /// Changes are only known from the moment on for which the display was made.

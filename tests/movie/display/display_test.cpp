@@ -826,6 +826,31 @@ TEST_F(Display, TheEndShowsAlsoWhereAnEditHasBroughtItIntoThePlaySegment) {
   EXPECT_NE(line(), "............");
 }
 
+TEST_F(Display, ABlendedTrackIsDrawnOnceAlsoAtTheEndOfAMovieThatWasCut) {
+  addBar(0, 6, red, 1);
+  painterOf(addBar(2, 4, {0, 0x5000, 0}, 0)).drawFlags = 0;  // twice it would be green
+  MovieSetPlaySegment(movie, 300, 300);
+  EXPECT_EQ(MovieDeleteSegment(movie, 400, 200), noError);
+  MovieGoToEnd(movie);
+  for (int update = 0; update < 3; ++update) {
+    MovieUpdateDisplay(movie);
+    EXPECT_EQ(afterTurn(), "rrrrrr......");
+  }
+}
+
+TEST_F(Display, AMovieWhosePlaySegmentWasCutOffShowsAgainWithoutIt) {
+  const MemoryMovie video(newMovieActive);
+  addVideoTrack(video, {.blue = 255});
+  MovieSetPlaySegment(video, 450, 150);
+  EXPECT_EQ(MovieDeleteSegment(video, 300, 300), noError);
+  MovieUpdateDisplay(video);
+  TaskMovies(video, 0);
+  EXPECT_EQ(line(), "............");
+  MovieSetPlaySegment(video, -1, 0);
+  TaskMovies(video, 0);
+  EXPECT_NE(line(), "............");
+}
+
 TEST_F(Display, TheListRunsFromBackToFrontAndPastedLayersGoInFront) {
   const Track front = addBar(0, 1, red, -3), first = addBar(0, 1, red, 5),
               second = addBar(0, 1, red, 5), feeding = addBar(0, 1, red, -9);
