@@ -6,6 +6,7 @@
 
 #include "handlers/media_tools.h"
 #include "support/plain_movie_reader.h"
+#include "support/stand_ins.h"
 #include "support/stored_atoms.h"
 #include "support/temporary_folder.h"
 
@@ -326,6 +327,25 @@ TEST_F(Samples, KeepTheirIdsShadowsAndDataReferencesInAFile) {
             noError);
   TrackInsertMedia(other, 0, 0, 600, fixedOne);
   EXPECT_EQ(sampleAt(other, 0), frameBytes({}, 0));
+}
+
+TEST_F(Samples, GoToADataHandlerThatDoesNotKnowItsSize) {
+  struct Handler {
+    std::int32_t abilities(Handle, std::uint32_t* out) {
+      return *out = dataHandlerCanRead | dataHandlerCanWrite, 0;
+    }
+    std::int32_t size(std::int32_t* out) { return *out = -1, 0; }
+  };
+  const StandIn<Handler, Answers<DataHandlerCanUseDataRef, &Handler::abilities>,
+                Answers<DataHandlerGetFileSize, &Handler::size>, Accepts<DataHandlerSetDataRef>,
+                Accepts<DataHandlerOpenForWrite>, Accepts<DataHandlerAppend>>
+      handler(dataHandlerType, "tape"_4cc);
+  const Media media = TrackNewMedia(MovieNewTrack(movie, 0, 0, 0), genericMediaType, 600,
+                                    TestHandle("reel"), "tape"_4cc);
+  ASSERT_EQ(MediaOpenDataHandlers(media), noError);
+  addSamples(media, SampleDescription{16, "test"_4cc}, "bytes", 1);
+  EXPECT_EQ(MediaGetDuration(media), 1);
+  movie.dispose();
 }
 
 TEST_F(Samples, AreFoundInTheOlderLayouts) {
