@@ -8,6 +8,7 @@
 #include "drawing/geometry/rectangles.h"
 #include "drawing/geometry/region_lines.h"
 #include "drawing/geometry/region_scan.h"
+#include "frame/math/fixed_math.h"
 #include "frame/math/matrix.h"
 #include "frame/operations.h"
 
@@ -95,8 +96,24 @@ class RegionImage {
 
   Probe probe(int column, int row) const {
     FixedPointXY centre{column * fixedOne + fixedOne / 2, row * fixedOne + fixedOne / 2};
-    if (mapFixedPoints(&back_, &centre, 1) != noError) return {column, RegionPixels::unseen};
+    if (classifyMatrix(&back_) != perspectiveKind)
+      centre = {comesFrom(centre, 0), comesFrom(centre, 1)};
+    else if (mapFixedPoints(&back_, &centre, 1) != noError)
+      return {column, RegionPixels::unseen};
     return {column, pixels_.cellOf(centre.x >> 16, centre.y >> 16)};
+  }
+
+  /// Beside an image that is seen nearly edge-on, the way back is longer than 32 bits hold.
+  FixedPoint comesFrom(const FixedPointXY& point, int axis) const {
+    const auto product = [](FixedPoint a, FixedPoint b) -> std::int64_t {
+      const FixedPoint fixed = multiplyFixed(a, b);
+      const bool fits = fixed != largestFixed && fixed != smallestFixed;
+      return fits ? fixed : std::int64_t{a} * b / fixedOne;
+    };
+    const auto& [across, down, origin] = back_.m;
+    const std::int64_t sum =
+        product(across[axis], point.x) + product(down[axis], point.y) + origin[axis];
+    return static_cast<FixedPoint>(std::clamp<std::int64_t>(sum, smallestFixed, largestFixed));
   }
 
   void findEdgesBetween(const Probe& first, const Probe& last, int row, Columns& out) const {

@@ -97,6 +97,26 @@ TEST(RegionMapping, AReducedImageMayLieFarAway) {
   }
 }
 
+TEST(RegionMapping, AnImageSeenNearlyEdgeOnIsNoWiderThanItIs) {
+  for (const int width : {0, 12}) {
+    ScanRegion** const region = NewEmptyRegion();
+    const Rectangle film{-540, -960, 540, 960};
+    SetRegionToRect(region, &film);
+    TransformMatrix slanted = identityMatrix;
+    ScaleMatrixAbout(&slanted, width * fixedOne / 1920, fixedOne, 0, 0);
+    RotateMatrixAbout(&slanted, 45 * fixedOne, 0, 0);
+    ASSERT_EQ(MapRegionByMatrix(&slanted, region), noError);
+    for (const std::int16_t place : {-300, 0, 300}) {  // on its middle line, and 14 pixels beside
+      const auto h = static_cast<std::int16_t>(-place);
+      if (width) EXPECT_TRUE(PointInRegion({place, h}, region)) << place;
+      for (const int beside : {-20, 20})
+        EXPECT_FALSE(PointInRegion({place, static_cast<std::int16_t>(h + beside)}, region))
+            << width << ", " << place;
+    }
+    DisposeRegionHandle(region);
+  }
+}
+
 TEST(RegionMapping, RectanglesStayRectanglesAndNothingIsMappedBehindTheViewer) {
   ScanRegion** const region = NewEmptyRegion();
   const Rectangle box{10, 20, 30, 40};
