@@ -103,11 +103,13 @@ Region drawnPixels(const TrackRecord& track, Region region, const TransformMatri
                            fixedToShortRounded(track.header.width)};
   const Rectangle part = boxOf(region);
   const SourcePixels pixels(matrix, kind, image, seenFrom(image, image), part);
-  for (const auto& each : regionsOfTurnedImage(pixels, part)) {
+  const auto parts = regionsOfTurnedImage(pixels, part);
+  if (parts.empty()) return region;  // without memory
+  for (const auto& each : parts) {
     IntersectRegions(each.get(), region, each.get());
     UnionRegions(drawn, each.get(), drawn);
   }
-  return hasArea(drawn) ? std::move(drawn) : std::move(region);  // without memory
+  return drawn;
 }
 
 struct Question {

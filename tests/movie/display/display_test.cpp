@@ -304,7 +304,7 @@ TEST_F(Display, AnotherHandlerOfATrackGoesOnTakingItsInput) {
   EXPECT_EQ(line(), "...bb.......");
 }
 
-TEST_F(Display, ATurnedTrackThatMovesLeavesNothingBehind) {
+TEST_F(Display, ATurnedTrackThatMovesOrFlipsLeavesNothingBehind) {
   const MemoryMovie video(newMovieActive);
   const Track track = addVideoTrack(video, {.frames = 1, .blue = 255});
   const auto picture = [&] {
@@ -313,15 +313,24 @@ TEST_F(Display, ATurnedTrackThatMovesLeavesNothingBehind) {
     for (std::int16_t v = 0; v < bounds.bottom; ++v) lines += line(v) + '\n';
     return lines;
   };
-  TransformMatrix matrix = identityMatrix;
-  RotateMatrixAbout(&matrix, 30 * fixedOne, 0, 0);
-  for (int step = 0; step < 5; ++step) {
-    OffsetMatrix(&matrix, fixedOne, fixedOne);
+  const auto expectNothingLeft = [&](const TransformMatrix& matrix) {
     TrackSetMatrix(track, &matrix);
     const std::string moved = picture();
     EraseRectangle(&bounds);
     MovieUpdateDisplay(video);
     EXPECT_EQ(moved, picture());
+  };
+  TransformMatrix matrix = identityMatrix;
+  RotateMatrixAbout(&matrix, 30 * fixedOne, 0, 0);
+  for (int step = 0; step < 5; ++step) {
+    OffsetMatrix(&matrix, fixedOne, fixedOne);
+    expectNothingLeft(matrix);
+  }
+  for (const int quarters : {4, 0, -4}) {  // of its width, as a card is flipped
+    matrix = identityMatrix;
+    ScaleMatrixAbout(&matrix, quarters * fixedOne / 4, fixedOne, 4 * fixedOne, 3 * fixedOne);
+    RotateMatrixAbout(&matrix, 45 * fixedOne, 4 * fixedOne, 3 * fixedOne);
+    expectNothingLeft(matrix);
   }
 }
 
