@@ -31,12 +31,19 @@ void mergeMask(const BitmapRecord& mask, const Area& area, std::uint32_t* entrie
 
 }  // namespace
 
-PixelStepRecord stepRecordOf(const TransformMatrix& matrix, const Rectangle& source) {
-  const FixedRectangle to = mappedBounds(matrix, source);
+PixelStepRecord stepRecordOf(TransformMatrix matrix, const Rectangle& source) {
+  FixedRectangle to = mappedBounds(matrix, source);
+  TransformMatrix inverse = inverseOf(matrix);
+  if (!reachesBack(inverse, {to.left, to.top}) ||
+      !reachesBack(inverse, {wrappingAdd(to.left, fixedOne), wrappingAdd(to.top, fixedOne)})) {
+    // The same image at 0, 0 has the same steps.
+    offsetMatrix(&matrix, wrappingSubtract(0, to.left), wrappingSubtract(0, to.top));
+    to = mappedBounds(matrix, source);
+    inverse = inverseOf(matrix);
+  }
   FixedPointXY points[] = {{to.left, to.top},
                            {wrappingAdd(to.left, fixedOne), to.top},
                            {to.left, wrappingAdd(to.top, fixedOne)}};
-  const TransformMatrix inverse = inverseOf(matrix);
   mapFixedPoints(&inverse, points, 3);
   const auto& [corner, beside, below] = points;
   return {{std::max(wrappingSubtract(corner.x, toFixed(source.left)), 0),

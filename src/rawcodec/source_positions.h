@@ -7,7 +7,7 @@
 
 namespace lumenfold::raw {
 
-PixelStepRecord stepRecordOf(const TransformMatrix& matrix, const Rectangle& source);
+PixelStepRecord stepRecordOf(TransformMatrix matrix, const Rectangle& source);
 
 /// All that an offset table depends on, beside its matrix and mask.
 struct OffsetPlan {

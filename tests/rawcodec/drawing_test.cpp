@@ -245,6 +245,19 @@ TEST(RawImages, TurnAtAnySizeAndFarFromTheOrigin) {
   }
 }
 
+TEST(RawImages, AThumbnailIsTheSameAnywhere) {
+  const TestImage picture = noiseImage(320, 192);
+  const TestImage expected =
+      paintedImage(10, 6, [&](int x, int y) { return picture.at(32 * x, 32 * y); });
+  for (const std::int16_t place : {0, 1023, 1024, 20000}) {
+    const auto end = [=](int size) { return static_cast<std::int16_t>(place + size); };
+    EXPECT_EQ(drawn(rawImage(picture), bgra, {place, place, end(6), end(10)},
+                    scaledAndMoved(1 / 32.0, 1 / 32.0, place, place)),
+              expected)
+        << place;
+  }
+}
+
 TEST(RawImages, AClipLetsThroughItsOwnPixelsOfTheWholePicture) {
   std::mt19937 random(4);
   const DescribedImage image = rawImage(noiseImage(20, 16));
