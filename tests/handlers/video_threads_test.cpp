@@ -886,6 +886,29 @@ TEST_F(Shown, AnEffectThatStandsStillIsDrawnAnewWhenAPieceIsCutOut) {
   EXPECT_EQ(picture().at(1, 1), TimedEffect::colorAt(450 + 60));
 }
 
+TEST_F(Shown, AnEffectKeepsNothingOfATrackThatIsThrownAway) {
+  const TimedEffect codec;
+  addTimedEffect(movie);
+  const Track effect = MovieGetTrackByIndex(movie, 1);
+  for (const bool switchedOff : {true, false}) {
+    const Track source = addGenericTrack(movie, {"lent"}, 1200);
+    connectInput(effect, source, videoMediaType);
+    goTo(450);
+    ASSERT_EQ(picture().at(1, 1), 0x190007u | 'n' << 8);
+    if (switchedOff) {
+      TrackSetEnabled(source, false);
+    } else {
+      TrackDeleteReference(effect, inputSourceReferenceType,
+                           TrackCountReferences(effect, inputSourceReferenceType));
+    }
+    TaskMovies(movie, 0);
+    TrackDispose(source);
+    MovieUpdateDisplay(movie);
+    TaskMovies(movie, 0);
+    EXPECT_EQ(picture().at(1, 1), 0x19FF07u) << switchedOff;
+  }
+}
+
 /// Paints the time, too, but on the base decompressor, which keeps frames until theirs has come.
 struct QueuingEffect {
   static constexpr FourCharacterCode type = "keep"_4cc;

@@ -84,8 +84,8 @@ std::int32_t GenericHandler::setInputData(std::int32_t input, std::int32_t, Hand
 }
 
 std::int32_t GenericHandler::referencesChanged() {
+  sendToConsumers(0);
   if (!has(derivedHasNoConsumers)) consumers_ = findConsumers();
-  sentSample_ = 0;
   if (overrides_.clear(track_)) sendMode();
   if (std::exchange(gains_, {}).valueOr(unityGain) != unityGain) sendVolume();
   if (std::exchange(balances_, {})) sendBalance();
