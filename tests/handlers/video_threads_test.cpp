@@ -886,6 +886,36 @@ TEST_F(Shown, AnEffectThatStandsStillIsDrawnAnewWhenAPieceIsCutOut) {
   EXPECT_EQ(picture().at(1, 1), TimedEffect::colorAt(450 + 60));
 }
 
+TEST_F(Shown, AnEffectThatStandsStillShowsWhatItsSourcesGiveItNow) {
+  const TimedEffect codec;
+  addTimedEffect(movie);
+  goTo(450);
+  for (const int source : {2, 3})
+    TrackDeleteSegment(MovieGetTrackByIndex(movie, source), 0, frameDuration);
+  TaskMovies(movie, 0);
+  EXPECT_EQ(picture().at(1, 1), TimedEffect::colorAt(450) + 0x000101) << "edited sources";
+  MovieSetPlaySegment(movie, 420, 300);
+  TaskMovies(movie, 0);
+  EXPECT_EQ(picture().at(1, 1), 0x050808u) << "it begins later";
+  MediaSetInputMap(TrackGetMedia(MovieGetTrackByIndex(movie, 1)), nullptr);
+  TaskMovies(movie, 0);
+  EXPECT_EQ(picture().at(1, 1), 0x05FFFFu) << "no inputs";
+}
+
+TEST_F(Shown, AnEffectGetsEachPictureOfATrackThatHasAnInputItself) {
+  const TimedEffect codec;
+  addTimedEffect(movie);
+  addInput(MovieGetTrackByIndex(movie, 2), videoMediaType, std::vector<std::string>(20, "image"),
+           frameDuration);
+  moveToScreen();
+  goTo(0);
+  MovieStart(movie);
+  playFor(movie, 700, 50, [&] {
+    const TimeValue time = MovieGetTime(movie, nullptr);
+    EXPECT_EQ(picture().at(1, 1), TimedEffect::colorAt(time)) << time;
+  });
+}
+
 TEST_F(Shown, AnEffectKeepsNothingOfATrackThatIsThrownAway) {
   const TimedEffect codec;
   addTimedEffect(movie);

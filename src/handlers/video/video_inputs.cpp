@@ -12,6 +12,7 @@ std::int32_t VideoHandler::setInputMap(AtomContainer map) {
   flushSequence();
   inputMap_ = map;
   imageInputs_.clear();
+  if (drawsByTime()) pictures_.outdated();
   return noError;
 }
 
@@ -39,7 +40,11 @@ std::int32_t VideoHandler::setInputData(std::int32_t input, std::int32_t descrip
                                         Word reference) {
   const FourCharacterCode type = typeOfInput(inputMap_, input);
   if (type == videoMediaType) {
-    flushSequence();  // frames in flight may be reading the old data
+    // One that feeds others sends them its own samples, and a flush would take those back.
+    if (consumers_.empty()) {
+      flushSequence();  // frames in flight may be reading the old data
+      if (drawsByTime()) pictures_.outdated();
+    }
     return imageInput(input).set({descriptionIndex, description, data, size}, completion, convert,
                                  reference);
   }

@@ -246,8 +246,10 @@ std::int32_t VideoHandler::editsChanged(TimeValue time, TimeValue duration) {
 }
 
 std::int32_t VideoHandler::setPlayRange(TimeValue, TimeValue) {
-  if (const TimeSpan before = std::exchange(playRange_, findPlayRange()); before != playRange_)
+  if (const TimeSpan before = std::exchange(playRange_, findPlayRange()); before != playRange_) {
     flushQueue(true);
+    if (drawsByTime()) pictures_.outdated();
+  }
   return noError;
 }
 
