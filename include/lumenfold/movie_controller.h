@@ -224,11 +224,12 @@ inline constexpr ComponentRequest<28, bool(DrawingPort*, PointVH, std::uint32_t 
 
 inline constexpr ComponentRequest<29, std::int32_t(bool)> MovieControllerEnableEditing;
 inline constexpr ComponentRequest<30, bool()> MovieControllerIsEditingEnabled;
-/// Without a selection these three take the frame that shows. Clearing and pasting heed the
-/// modifiers of the last event or menu request. With control and alt, MovieControllerClear removes
-/// all but the selection, and MovieControllerPaste adds its tracks beside those that are there;
-/// with shift too, they are made as long as the selection. Cutting, clearing and pasting take the
-/// movie's empty tracks out, also one that was made for later: make that afterwards.
+/// Without a selection these three take the frame that shows, up to the next one: a pause behind it
+/// goes, too. Clearing and pasting heed the modifiers of the last event or menu request. With
+/// control and alt, MovieControllerClear removes all but the selection, and MovieControllerPaste
+/// adds its tracks beside those that are there; with shift too, they are made as long as the
+/// selection. Cutting, clearing and pasting take the movie's empty tracks out, also one that was
+/// made for later: make that afterwards.
 inline constexpr ComponentRequest<31, Movie()> MovieControllerCopy;
 inline constexpr ComponentRequest<32, Movie()> MovieControllerCut;
 inline constexpr ComponentRequest<34, std::int32_t()> MovieControllerClear;

@@ -67,7 +67,7 @@ inline constexpr Operation<2, 518, ErrorCode(Movie, ColorLookupTable*** out)> Mo
 
 inline constexpr Operation<2, 249, void(Movie, Rectangle* out)> MovieGetBox;
 /// Changes the movie's matrix, but neither turns nor mirrors it. The next turn erases the old
-/// place: call TaskMovies before you draw there.
+/// place: call TaskMovies before you draw there. That of an inactive movie stays.
 inline constexpr Operation<2, 250, void(Movie, const Rectangle*)> MovieSetBox;
 /// In the movie's space.
 inline constexpr Operation<2, 556, void(Movie, Rectangle* out)> MovieGetNaturalBox;

@@ -35,7 +35,7 @@ inline constexpr Operation<
     TrackScaleSegment;
 
 /// A track without edits that has the source's settings. Without a data reference its media gets
-/// the source's first.
+/// the source's first: new samples go into the source's file, also one opened only for reading.
 inline constexpr Operation<2, 116,
                            ErrorCode(Track source, Movie destination, Handle dataReference,
                                      FourCharacterCode type, Track* out)>
@@ -62,6 +62,7 @@ inline constexpr Operation<2, 134,
                            ErrorCode(Movie source, Movie destination, TimeValue time,
                                      TimeValue duration, TimeValue destinationTime)>
     MovieInsertSegment;
+/// invalidTimeError from the movie's end on. A track that has ended by that time stays as it is.
 inline constexpr Operation<2, 136, ErrorCode(Movie, TimeValue time, TimeValue duration)>
     MovieInsertEmptySegment;
 inline constexpr Operation<2, 138, ErrorCode(Movie, TimeValue time, TimeValue duration)>
