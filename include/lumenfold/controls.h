@@ -145,6 +145,7 @@ inline constexpr Operation<0x0b, 33, std::int32_t(ClickReporter* out)> DialogGet
 // ---- Fields
 
 inline constexpr Operation<0x0b, 17, void(ControlHandle, ConstCountedText)> ControlSetTitle;
+/// Not what was typed into an edit text: kCtrlGetText tells that.
 inline constexpr Operation<0x0b, 18, void(ControlHandle, CountedText out)> ControlGetTitle;
 inline constexpr Operation<0x0b, 19, std::int16_t(ControlHandle)> ControlGetValue;
 /// Held within the range. Nothing else checks a check box or a radio button, or moves a scroll bar.

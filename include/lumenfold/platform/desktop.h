@@ -22,7 +22,9 @@ struct Mode {
   std::uint32_t redMask = 0, greenMask = 0, blueMask = 0;
 };
 
-/// Clears the screen. Surfaces for direct access are lost, windows stay where they are.
+/// Clears the screen. Surfaces for direct access are lost, windows stay where they are. Don't
+/// leave a mode that is 4,096 pixels wide or more while the library runs: films would paint over
+/// the windows in front of theirs.
 void setMode(const Mode& mode);
 Mode mode();
 
