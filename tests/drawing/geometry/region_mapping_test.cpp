@@ -108,7 +108,9 @@ TEST(RegionMapping, AnImageSeenNearlyEdgeOnIsNoWiderThanItIs) {
     ASSERT_EQ(MapRegionByMatrix(&slanted, region), noError);
     for (const std::int16_t place : {-300, 0, 300}) {  // on its middle line, and 14 pixels beside
       const auto h = static_cast<std::int16_t>(-place);
-      if (width) EXPECT_TRUE(PointInRegion({place, h}, region)) << place;
+      if (width) {
+        EXPECT_TRUE(PointInRegion({place, h}, region)) << place;
+      }
       for (const int beside : {-20, 20})
         EXPECT_FALSE(PointInRegion({place, static_cast<std::int16_t>(h + beside)}, region))
             << width << ", " << place;
