@@ -13,8 +13,7 @@ namespace lumenfold {
 constexpr FourCharacterCode headerType = "gmhd"_4cc, settingsType = "gmin"_4cc;
 
 GenericHandler::~GenericHandler() {
-  if (std::ranges::any_of(loans_, [](const Loan& loan) { return *loan.borrowers > 0; }))
-    sendToConsumers(0);
+  takeBackLoans();
   sampleData_.clear();
   disposeOffscreen();
   delegate = {};

@@ -128,6 +128,7 @@ class GenericHandler : public PlayingHandler {
   void sendBalance();
   std::int32_t sendToConsumers(std::int32_t sample);
   void collectLoans();
+  void takeBackLoans();
 
   FourCharacterCode mediaType_ = genericMediaType;
   OwnedHandle privateData_;

@@ -84,8 +84,9 @@ std::int32_t GenericHandler::setInputData(std::int32_t input, std::int32_t, Hand
 }
 
 std::int32_t GenericHandler::referencesChanged() {
-  sendToConsumers(0);
+  takeBackLoans();
   if (!has(derivedHasNoConsumers)) consumers_ = findConsumers();
+  sentSample_ = 0;
   if (overrides_.clear(track_)) sendMode();
   if (std::exchange(gains_, {}).valueOr(unityGain) != unityGain) sendVolume();
   if (std::exchange(balances_, {})) sendBalance();
@@ -122,6 +123,12 @@ void GenericHandler::collectLoans() {
     DerivedMediaReleaseSampleData(target_, loan.sample);
     return true;
   });
+}
+
+/// Consumers that have borrowed nothing keep what they were told.
+void GenericHandler::takeBackLoans() {
+  if (std::ranges::any_of(loans_, [](const Loan& loan) { return *loan.borrowers > 0; }))
+    sendToConsumers(0);
 }
 
 /// Sample 0 takes back what was sent.
