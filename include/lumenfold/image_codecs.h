@@ -174,7 +174,7 @@ struct InputImage {
 
 /// While a movie plays, the frames of a source may come ahead of their time. Its `sourceData` is
 /// null then, and its `sourceInput` a QueueHeader* with these, the next to show first. At the
-/// movie's end none covers the time: an effect takes the nearest one.
+/// movie's end none covers the time: take the nearest one.
 struct QueuedInputImage : QueueElement {
   InputImage image;
   std::int32_t useCount;     // the codec's; the frame stays until it is 0

@@ -56,9 +56,9 @@ inline constexpr Operation<2, 152, std::int32_t(Movie, TimeValue time, TimeValue
 inline constexpr Operation<2, 329, std::int32_t(Track, TimeValue time, TimeValue duration)>
     TrackGetDataSizeInRange;
 
-/// Only the segment plays. A start of -1 means that there is none. The movie's end cuts it: when
-/// the movie gets longer, set it again, or what is new there doesn't show. With a controller, call
-/// MovieControllerMovieChanged next, or the segment is gone once the movie plays.
+/// Only the segment plays. A start of -1 means that there is none. A segment is cut at the movie's
+/// end: when the movie gets longer, set it again, or what is new there doesn't show. With a
+/// controller, call MovieControllerMovieChanged next, or the segment is gone once the movie plays.
 inline constexpr Operation<2, 348, void(Movie, TimeValue start, TimeValue duration)>
     MovieSetPlaySegment;
 inline constexpr Operation<2, 349, void(Movie, TimeValue* start, TimeValue* duration)>

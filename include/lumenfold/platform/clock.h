@@ -35,7 +35,7 @@ class WakeEvent {
   void signalAtOnce();
   /// False when the time has passed without a signal.
   bool wait(std::uint32_t milliseconds = untilSignalled);
-  /// The same, until clockMicroseconds is there. How long that takes changes when the clock jumps.
+  /// The same, until clockMicroseconds reaches the moment, even if the clock jumps before the wait.
   bool waitUntil(std::uint64_t moment);
 
  private:

@@ -22,9 +22,9 @@ struct Mode {
   std::uint32_t redMask = 0, greenMask = 0, blueMask = 0;
 };
 
-/// Clears the screen. Surfaces for direct access are lost, windows stay where they are. Don't
-/// leave a mode that is 4,096 pixels wide or more while the library runs: films would paint over
-/// the windows in front of theirs.
+/// Clears the screen. Surfaces for direct access are lost, windows stay where they are. A screen
+/// that is 4,096 pixels wide or more when the library starts must stay so until LibraryTerminate:
+/// films would paint over the windows in front of theirs.
 void setMode(const Mode& mode);
 Mode mode();
 
