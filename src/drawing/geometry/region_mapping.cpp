@@ -8,7 +8,6 @@
 #include "drawing/geometry/rectangles.h"
 #include "drawing/geometry/region_lines.h"
 #include "drawing/geometry/region_scan.h"
-#include "frame/math/fixed_math.h"
 #include "frame/math/matrix.h"
 #include "frame/operations.h"
 
@@ -105,10 +104,8 @@ class RegionImage {
 
   /// Beside an image that is seen nearly edge-on, the way back is longer than 32 bits hold.
   FixedPoint comesFrom(const FixedPointXY& point, int axis) const {
-    const auto product = [](FixedPoint a, FixedPoint b) -> std::int64_t {
-      const FixedPoint fixed = multiplyFixed(a, b);
-      const bool fits = fixed != largestFixed && fixed != smallestFixed;
-      return fits ? fixed : std::int64_t{a} * b / fixedOne;
+    const auto product = [](std::int64_t a, FixedPoint b) {  // rounded as multiplyFixed does
+      return (a * b + (a * b < 0 ? -fixedOne : fixedOne) / 4) / fixedOne;
     };
     const auto& [across, down, origin] = back_.m;
     const std::int64_t sum =

@@ -108,6 +108,7 @@ Region drawnPixels(const TrackRecord& track, Region region, const TransformMatri
   for (const auto& each : parts) {
     IntersectRegions(each.get(), region, each.get());
     UnionRegions(drawn, each.get(), drawn);
+    if (!hasArea(drawn) && !RegionIsEmpty(each.get())) return region;  // too complex
   }
   return drawn;
 }

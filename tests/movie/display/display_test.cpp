@@ -304,6 +304,20 @@ TEST_F(Display, AnotherHandlerOfATrackGoesOnTakingItsInput) {
   EXPECT_EQ(line(), "...bb.......");
 }
 
+TEST_F(Display, ATurnedTrackShowsAlsoWhenItsPixelsAreTooManyForARegion) {
+  const MemoryMovie video(newMovieActive);
+  const Track track = addVideoTrack(video, {.frames = 1, .blue = 255});
+  for (const FixedPoint zoom : {27540 * 1638, 28340 * 1638}) {  // some 700 times: its box just fits
+    TransformMatrix matrix = identityMatrix;
+    ScaleMatrixAbout(&matrix, zoom, zoom, 4 * fixedOne, 3 * fixedOne);
+    RotateMatrixAbout(&matrix, 60 * fixedOne, 4 * fixedOne, 3 * fixedOne);
+    TrackSetMatrix(track, &matrix);
+    TaskMovies(video, 0);
+    EXPECT_EQ(line(), "bbbbbbbbbbbb");
+    EraseRectangle(&bounds);
+  }
+}
+
 TEST_F(Display, ATurnedTrackThatMovesOrFlipsLeavesNothingBehind) {
   const MemoryMovie video(newMovieActive);
   const Track track = addVideoTrack(video, {.frames = 1, .blue = 255});
