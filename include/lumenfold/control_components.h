@@ -59,9 +59,9 @@ inline constexpr ComponentRequest<15, std::int32_t(ControlHandle)> kCtrlMaximumC
 
 // ---- Input
 
-/// None is while the window itself has the keys: when it opens, when it is clicked beside its
-/// controls, and still behind a click on a check box, button or pop-up then. A form whose tab goes
-/// on from here gives them to a field first.
+/// None is while the window itself has the keys: when it opens and, where it is no dialog, when it
+/// is clicked beside its controls, and still behind a click on a check box, button or pop-up then.
+/// A form whose tab goes on from here gives them to a field first.
 inline constexpr ComponentRequest<16, std::int32_t(std::uint16_t* out)> kCtrlIsFocused;
 /// An edit text selects all of its text too.
 inline constexpr ComponentRequest<25, std::int32_t()> kCtrlFocus;

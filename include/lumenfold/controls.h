@@ -28,7 +28,8 @@ using ControlDefinitionProc = std::int32_t (*)(std::int16_t variation, ControlHa
 struct ToolboxControl {
   ControlHandle next;  // of the same window, in the order of their making
   ToolboxWindow* owner;
-  Rectangle rectangle;  // local; buttons and edit texts make a low one higher
+  /// In the client area, whatever the port's origin. Buttons and edit texts make a low one higher.
+  Rectangle rectangle;
   std::uint8_t visible, hilite;
   std::int16_t value, minimum, maximum;
   ControlDefinitionProc definition;  // null for the built-in kinds
@@ -44,6 +45,7 @@ struct ToolboxControl {
 
 /// A definition id is 16 times a family, plus a variation.
 namespace controlDefinition {
+/// A scroll bar that is made higher than wide is upright, and stays so when it is resized.
 inline constexpr std::int16_t pushButton = 0, checkBox = 1, radioButton = 2, scrollBar = 16,
                               littleArrows = 96, groupBox = 160, userItem = 304;
 /// A key or pasted text that would make it longer than 30,000 characters is left out as a whole.

@@ -55,7 +55,7 @@ using FileDialogFilter = bool (*)(ToolboxDialog*, ToolboxEvent*, std::int16_t* i
 
 /// As a count of types: no entry but "All Files".
 inline constexpr std::int16_t allFileTypes = -1;
-/// Types that stand for all that the importers read.
+/// Types that stand for all that importers with `importerByExtension` read.
 inline constexpr FourCharacterCode importableMovies = "MooV"_4cc,
                                    allImportableMovies = importableMovies | 0x80000000,
                                    importableImages = "lfif"_4cc;

@@ -81,7 +81,9 @@ inline constexpr Operation<2, 9, void(Movie, bool)> MovieSetActive;
 inline constexpr Operation<2, 10, bool(Movie)> MovieIsActive;
 
 /// Makes the movie active, and plays it at its preferred rate. At its end it stays there: call
-/// MovieGoToStart before.
+/// MovieGoToStart before. While another movie sounds, up to 60 ms are missing at the beginning:
+/// behind this call, set the time back by as much to hear all, or by what the other has left to
+/// follow it without a gap.
 inline constexpr Operation<2, 11, ErrorCode(Movie)> MovieStart;
 inline constexpr Operation<2, 12, void(Movie)> MovieStop;
 /// At the end that it runs towards. A movie that loops never is.
@@ -141,7 +143,8 @@ inline constexpr Operation<2, 359, void(Movie, TimeBase master, const ScaledTime
 inline constexpr Operation<2, 360,
                            ErrorCode(Movie, ComponentReference clock, const ScaledTime* zero)>
     MovieSetMasterClock;
-/// Of the first media that has one, else the default. Called 60 ms before a start, all is heard.
+/// Of the first media that has one, else the default. Called 60 ms before a start, all is heard,
+/// unless another movie sounds (MovieStart says what helps).
 inline constexpr Operation<2, 617, void(Movie, Word unused)> MovieChooseMasterClock;
 
 inline constexpr Operation<2, 55, void(Movie, TimeValue* time, TimeValue* duration)>

@@ -49,6 +49,8 @@ struct CompressionInfo {
   std::uint16_t reserved = 0;
 };
 
+/// For samples of 24 or 32 bits, ask for integer24Sound or integer32Sound: 'twos' and 'sowt' answer
+/// as for 16.
 inline constexpr Operation<0x25, 31,
                            ErrorCode(std::int16_t compressionId, FourCharacterCode format,
                                      std::uint16_t channelCount, std::uint16_t sampleSize,

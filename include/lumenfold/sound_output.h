@@ -39,7 +39,7 @@ inline constexpr Operation<0x25, 57, ErrorCode(ComponentReference*)> GetSoundOut
 inline constexpr Operation<0x25, 58, ErrorCode(ComponentReference)> SetSoundOutputDevice;
 
 /// Device 0 is the chosen one. A new rate, sample size or channel count holds from the moment when
-/// no channel uses the device.
+/// no channel uses the device, and is kept as a preference, for other programs too.
 inline constexpr Operation<0x25, 36,
                            ErrorCode(ComponentReference, FourCharacterCode info, void* value)>
     GetOutputDeviceInfo;

@@ -168,9 +168,10 @@ inline constexpr Operation<0x27, 7, void(std::int32_t start, std::int32_t end, T
 /// Follows the mouse until its button is up.
 inline constexpr Operation<0x27, 26, void(PointVH, bool extend, TextEditHandle)> TextEditClick;
 
-/// Shift makes the arrows select, control and alt together make them move by words. After typing,
-/// up and down still aim at the column where the caret was before. Every other code is typed, also
-/// those of escape, tab and the Delete key (keyWord::forwardDelete): keep back what is no text.
+/// Shift makes the arrows select, control and alt together make them move by words. Left or right
+/// without shift then leaves the caret at the end that shift has moved. After typing, up and down
+/// still aim at the column where the caret was before. Every other code is typed, also those of
+/// escape, tab and the Delete key (keyWord::forwardDelete): keep back what is no text.
 enum TextEditKeyCode : std::int16_t {
   editBackspace = 8,
   editReturn = 13,
@@ -209,8 +210,8 @@ inline constexpr Operation<0x27, 30,
                                         std::int16_t* lineHeight, std::int16_t* ascent,
                                         TextEditHandle)>
     TextEditGetStyleAt;
-/// Of the selection; at an insertion point, of what is typed next. Without redrawing, the lines
-/// stay as they were until TextEditRecalculate.
+/// Of the selection; at an insertion point, of what is typed next, unless the selection is set
+/// elsewhere before. Without redrawing, the lines stay as they were until TextEditRecalculate.
 inline constexpr Operation<0x27, 32,
                            void(std::int16_t mode, const TextStyle*, bool redraw, TextEditHandle)>
     TextEditSetStyle;

@@ -50,7 +50,9 @@ inline constexpr Operation<2, 174, void(TimeBase, const ScaledTime*)> TimeBaseSe
 
 /// Sound without holes wants hintLooping too, and a loop over a part of a movie
 /// MovieSetPlaySegment. But a loop that ends in silence lacks up to as much sound at its beginning
-/// as passes between two calls of TaskMovies.
+/// as passes between two calls of TaskMovies. And a movie ends on a whole unit of its time scale,
+/// which cuts up to 1/600 second off a tune: MovieSetTimeScale with the sound's rate, before the
+/// movie has tracks, keeps all of it.
 inline constexpr std::uint16_t timeBaseLoops = 1;
 inline constexpr std::uint16_t timeBasePalindrome = 2;  // turns round at both ends
 inline constexpr std::uint16_t timeBaseFixed = 4;       // setting the time is ignored

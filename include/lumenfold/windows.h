@@ -17,7 +17,7 @@ struct ToolboxWindow : DrawingPort {
   ScanRegion** contentRegion;
   ScanRegion** updateRegion;
   Handle info, title, firstControl;
-  ToolboxWindow* next;  // behind this one
+  ToolboxWindow* next;  // behind this one, but for one that it owns: that shows above it
   Word reference;       // the client's
 };
 
