@@ -173,8 +173,9 @@ struct InputImage {
 };
 
 /// While a movie plays, the frames of a source may come ahead of their time. Its `sourceData` is
-/// null then, and its `sourceInput` a QueueHeader* with these, the next to show first. At the
-/// movie's end none covers the time: take the nearest one.
+/// null then, and its `sourceInput` a QueueHeader* with these, in the order of their showing. The
+/// first may be over already: take the one that covers the time, or at the movie's end, where none
+/// does, the nearest.
 struct QueuedInputImage : QueueElement {
   InputImage image;
   std::int32_t useCount;     // the codec's; the frame stays until it is 0

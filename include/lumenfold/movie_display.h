@@ -67,7 +67,8 @@ inline constexpr Operation<2, 518, ErrorCode(Movie, ColorLookupTable*** out)> Mo
 
 inline constexpr Operation<2, 249, void(Movie, Rectangle* out)> MovieGetBox;
 /// Changes the movie's matrix, but neither turns nor mirrors it. The next turn erases the old
-/// place: call TaskMovies before you draw there. That of an inactive movie stays.
+/// place: call TaskMovies before you draw there. What an inactive movie has drawn stays there until
+/// you erase it.
 inline constexpr Operation<2, 250, void(Movie, const Rectangle*)> MovieSetBox;
 /// In the movie's space.
 inline constexpr Operation<2, 556, void(Movie, Rectangle* out)> MovieGetNaturalBox;
@@ -96,7 +97,9 @@ inline constexpr Operation<2, 256, ScanRegion**(Movie)> MovieGetStoredClip;
 inline constexpr Operation<2, 257, void(Movie, ScanRegion**)> MovieSetStoredClip;
 /// In the port's space. What the movie has drawn outside a new one stays there until the client
 /// erases it. With a controller use MovieControllerSetClip: whenever the controller places the
-/// movie, it sets that clip, or none.
+/// movie, it sets that clip, or none. Where movies lie over each other in one port, the one that
+/// draws last covers the others, and one that is moved can leave a blank place. To keep one in
+/// front, clip its box out of those behind, anew after each move, and let it have its turn first.
 inline constexpr Operation<2, 252, ScanRegion**(Movie)> MovieGetDisplayClipRegion;
 inline constexpr Operation<2, 253, void(Movie, ScanRegion**)> MovieSetDisplayClipRegion;
 

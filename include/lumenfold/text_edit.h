@@ -187,8 +187,9 @@ inline constexpr Operation<0x27, 10, void(std::int16_t character, TextEditHandle
 inline constexpr Operation<0x27, 11, void(TextEditHandle)> TextEditCut;
 inline constexpr Operation<0x27, 12, void(TextEditHandle)> TextEditCopy;
 inline constexpr Operation<0x27, 14, void(TextEditHandle)> TextEditDelete;
-/// The private scrap, or the clipboard's text with its styles, in place of the selection.
+/// The private scrap in place of the selection, whatever the clipboard holds.
 inline constexpr Operation<0x27, 13, void(TextEditHandle)> TextEditPaste;
+/// The clipboard's text, with its styles.
 inline constexpr Operation<0x27, 31, void(TextEditHandle)> TextEditStyledPaste;
 /// Behind the selection, which stays. Without a scrap, in the style of the character before.
 inline constexpr Operation<0x27, 15, void(const void* text, std::int32_t length, TextEditHandle)>
