@@ -6,6 +6,8 @@
 #include <lumenfold/threads.h>
 #include <lumenfold/time_bases.h>
 
+#include "drawing/ports/pixel_formats.h"
+
 namespace lumenfold {
 namespace {
 
@@ -66,7 +68,7 @@ void BandQueue::release(int slot) {
 
 ErrorCode BandQueue::submit(int slot, const CodecDecompressParams& request,
                             const FrameTimeRecord* when, std::uint8_t dropClass) {
-  QueuedBand band{slot, request.completionProc,
+  QueuedBand band{slot, request.completionProc, formatOf(request.destinationPixMap),
                   (request.conditionFlags & codecCondition::codecAccessesScreen) != 0, dropClass};
   std::unique_lock lock(mutex_);
   if (!when) {
@@ -127,7 +129,8 @@ ErrorCode BandQueue::run(const QueuedBand& band) {
   } else {
     PixelMap destination{};
     const ErrorCode access = BeginCodecScreenAccess(sequence, &destination, band.accessesScreen);
-    if (access == noError || access == windowMovedNotice) {
+    const bool fits = formatOf(destination) == band.format;  // else the screen's mode has changed
+    if (fits && (access == noError || access == windowMovedNotice)) {
       result = drawer_.drawBand(band.slot, &destination);
       answer = SignalCodecCompletion(sequence, result, drawnFlags, &band.completion);
     } else {

@@ -24,6 +24,7 @@ namespace lumenfold {
 struct QueuedBand {
   int slot = 0;
   CodecCompletionProc completion = {};
+  FourCharacterCode format = 0;  // of the pixels that it was prepared for
   bool accessesScreen = false;
   std::uint8_t dropClass = 0;  // the codec's, for `isTooLate`
   TimeValue time = -1;

@@ -162,6 +162,28 @@ TEST_F(Shown, AFrameThatStandsStillHasTheColorsOfEveryNewMode) {
   EXPECT_TRUE(picture() == before);
 }
 
+TEST_P(EachCodec, PlaysOnInItsPlaceWhenTheScreenGetsFewerBits) {
+  namespace desktop = platform::desktop;
+  const Film film(GetParam());
+  film.addTo(movie);
+  moveToScreen();
+  MovieStart(movie);
+  playFor(movie, 510, 10);  // the next frames are ready by then, and wait for their time
+  const desktop::Mode mode = desktop::mode();
+  desktop::setMode({mode.width, mode.height, 16});
+  window->paint({});
+  platform::letTimePass(100);
+  const desktop::Image screen = desktop::picture();
+  TaskMovies(movie, 0);
+  const TestImage shown = picture();
+  desktop::setMode(mode);
+  const platform::RECT client = window->client();
+  for (int y = 0; y < height; ++y)
+    for (int x = width; x < 2 * width; ++x)
+      ASSERT_EQ(screen.at(client.left + x, client.top + y), 0u) << x << ' ' << y;
+  EXPECT_GT(psnr(shown, film.pictures[MovieGetTime(movie, nullptr) / frameDuration]), 30);
+}
+
 TEST_P(EachCodec, AFrameThatStandsStillTurnsWithItsTrack) {
   const Film film(GetParam());
   const Track track = film.addTo(movie);
