@@ -385,8 +385,12 @@ void play(Controller& c, FixedPoint rate) {
   if (rate == atPreferredRate) rate = preferredRate(c);
   if (rate != 0 && !MovieIsActive(c.movie)) MovieSetActive(c.movie, true);
   const Span range = playRange(c);
-  if (!playback.staysAtEnds && rate > 0 && currentTime(c) >= range.end()) goTo(c, range.start);
-  if (!playback.staysAtEnds && rate < 0 && currentTime(c) <= range.start) goTo(c, range.end());
+  const TimeValue time = currentTime(c);
+  if (!playback.staysAtEnds && (rate > 0 ? time >= range.end() : rate < 0 && time <= range.start)) {
+    // It would go on from there at its old rate, and its sound with it, until it gets the new one.
+    if (MovieGetRate(c.movie) != rate) MovieSetRate(c.movie, 0);
+    goTo(c, rate > 0 ? range.start : range.end());
+  }
   if (!c.movie) return;  // the filter has taken it away
 
   const bool prerolls = std::exchange(playback.prerolls, false);

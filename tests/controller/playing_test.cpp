@@ -2,6 +2,7 @@
 #include "player.h"
 #include "support/arriving_data.h"
 #include "support/stand_ins.h"
+#include "support/test_sounds.h"
 
 using namespace lumenfold;
 using namespace lumenfold::platform;
@@ -413,6 +414,26 @@ TEST_F(Player, AMovieIsActivatedToPlayAndGivenBackWhole) {
   EXPECT_NEAR(time(), 300, 1);
   MovieControllerDispose(std::exchange(controller, 0));
   EXPECT_EQ(MovieGetDisplayClipRegion(movie), nullptr);
+}
+
+TEST_F(Player, PlayedAgainAtAnotherSpeedItIsHeardInStep) {
+  constexpr int rate = 22050;
+  std::string levels;  // each tells its time in the movie
+  for (int frame = 0; frame < 2 * rate; ++frame) levels += bigEndian(frame * 600 / rate + 1, 2);
+  addTrack(movie, soundMediaType, rate, 0, 0, [&](Media media) {
+    addSamples(media, describeSound({.rate = rate}), levels, 1, 2 * rate);
+  });
+  open();
+  const auto drawSlowly = [](Movie, Word) -> ErrorCode { return letTimePass(20), noError; };
+  MovieSetDrawCompleteProc(movie, drawSlowly, 0);
+  act(action::prerollAndPlay, 2 * fixedOne), idleFor(1100);
+  act(action::prerollAndPlay, fixedOne), idleFor(500);
+  const SoundListener listener;
+  MovieControllerIdle(controller);
+  letTimePass(10);
+  const auto heard = audible(listener.heard());
+  ASSERT_FALSE(heard.empty());
+  EXPECT_NEAR(heard.back().left, time(), 5);
 }
 
 class ArrivingMovie : public Player {

@@ -258,6 +258,27 @@ TEST_F(SoundTrack, KeepsTimeThroughCutsWithinPackets) {
   }
 }
 
+TEST_F(SoundTrack, PlaysEveryPacketFromTheNextBehindACutOn) {
+  constexpr int packets = 128, packetFrames = 500, packetOfCut = 51;
+  const SoundBytes coded = plain::someMsAdpcm(256, 1, packets);
+  SoundSamples decoded(packets * packetFrames);
+  plain::decodeMsAdpcm(coded, decoded.data());
+  SoundDescription description = describeSound({.rate = rate});
+  description.format = msAdpcmSound;
+  const Track track = addTrack(movie, soundMediaType, rate, 0, 0, [&](Media media) {
+    addSamples(media, description, std::string(coded.begin(), coded.end()), 1, decoded.size());
+  });
+  TrackDeleteSegment(track, 600, 101);
+  MovieUpdateDuration(movie);
+  MovieSetActive(movie, true);
+  Frames behind;
+  for (const std::int16_t level : std::span(decoded).subspan((packetOfCut + 1) * packetFrames))
+    if (level != 0) behind.push_back({level, level});
+  const Frames heard = play(fixedOne, 3000);
+  ASSERT_GT(heard.size(), behind.size());
+  EXPECT_TRUE(std::equal(behind.rbegin(), behind.rend(), heard.rbegin()));
+}
+
 TEST_F(SoundTrack, Loops) {
   sound.resize(rate);
   addSound();

@@ -190,8 +190,10 @@ void PlayList::describe(SoundRun& run, PlayPosition from) {
   } else if (run.nextPacket > 0) {
     first = run.nextPacket;
   } else if (format.framesPerPacket > 1) {
-    // A cut plays the whole of its packet, so the sound falls behind by a part of one each time.
-    first += packetsOf(soundEnd_ - static_cast<double>(from) - roundingOfPositions);
+    // A cut plays the whole of both its packets, so the sound falls behind by a part of each.
+    const double beforeCut =
+        run.firstFrame % format.framesPerPacket / packetsInUnit / format.framesPerPacket;
+    first += packetsOf(soundEnd_ + beforeCut - static_cast<double>(from) - roundingOfPositions);
   }
   const std::int64_t offset = first * format.bytesPerPacket;
   const std::int64_t decodable =
