@@ -121,6 +121,21 @@ TEST_F(Editor, WhatChangesNothingLeavesTheEditBeforeItToBeUndone) {
   EXPECT_EQ(frames(), range(0, 20));
 }
 
+TEST_F(Editor, WhatWasClearedComesBackAsItWasTurnedAndScaled) {
+  openForEditing();
+  constexpr TransformMatrix turned{{{0, fixedOne / 2, 0}, {-fixedOne, 0, 0}, {0, 0, fractionOne}}},
+      mirrored{{{-2 * fixedOne, 0, 0}, {0, fixedOne, 0}, {0, 0, fractionOne}}};
+  for (const TransformMatrix& matrix : {turned, mirrored}) {
+    MovieSetMatrix(movie, &matrix);
+    select(0, 1200);
+    EXPECT_EQ(MovieControllerClear(controller), noError);
+    EXPECT_EQ(MovieControllerUndo(controller), noError);
+    TransformMatrix now;
+    MovieGetMatrix(movie, &now);
+    EXPECT_EQ(now, matrix);
+  }
+}
+
 TEST_F(Editor, CopiesTheFrameThatShowsAndFollowsTheClipboard) {
   open();
   const MenuHandle menu = MenuCreate(1, CountedString("Edit"));

@@ -1,5 +1,6 @@
 #include "controller/editing/editing.h"
 
+#include <lumenfold/fixed_math.h>
 #include <lumenfold/movie_display.h>
 #include <lumenfold/movie_exchange.h>
 #include <lumenfold/movie_files.h>
@@ -195,9 +196,13 @@ ErrorCode rememberForUndo(Controller& c, Span selectionOtherwise) {
   return noError;
 }
 
+/// By its matrix, for a movie that has nothing left would lose scale and turn with a new box.
 void settle(Controller& c, const Place& before) {
-  const Rectangle box = boxOf(c.movie), back = movedTo(box, before.box.left, before.box.top);
-  if (box != back) MovieSetBox(c.movie, &back);
+  const Rectangle box = boxOf(c.movie);
+  TransformMatrix matrix;
+  MovieGetMatrix(c.movie, &matrix);
+  OffsetMatrix(&matrix, toFixed(before.box.left - box.left), toFixed(before.box.top - box.top));
+  MovieSetMatrixWithFlags(c.movie, &matrix, matrixChangeNotCounted);
   MovieControllerMovieChanged(c.target, c.movie);
   if (c.movie) TaskMovies(c.movie, 0);
 }

@@ -136,7 +136,8 @@ void sizeWindow(ToolboxWindow* window, std::int16_t width, std::int16_t height, 
                        offset({0, 0, height, width}, window->portRect.left, window->portRect.top));
   const bool isDialog = window->kind == dialogWindowKind;
   setFrameSize(native, widthOf(frame) + wider, heightOf(frame) + higher);
-  if (!isDialog) correctClientSize(native, width, height);
+  // A frame that had no room for a client area was smaller than its borders.
+  if (!isDialog || isEmpty(client)) correctClientSize(native, width, height);
   catchUp(window);
 }
 

@@ -133,6 +133,13 @@ TEST_F(Controls, AClickPutsTheCaretIntoTheLineUnderIt) {
   EXPECT_EQ(textOf(field), "one\rtwo\rthree\r-4four\rfive\r6six") << "dragging scrolled it";
 }
 
+TEST_F(Controls, ASecondClickIsAFirstOneWhereTheFocusHasLeftTheField) {
+  const HWND field = add("EDIT", "one two", 0, {0, 0, 100, 20});
+  user.click({2, 10}).then([] { SetFocus(nullptr), desktop::pressMouse(); }).release().type("-");
+  work();
+  EXPECT_EQ(textOf(field), "-one two");
+}
+
 TEST_F(Controls, AFieldOfSeveralLinesHidesNoneThatItHasRoomFor) {
   constexpr int width = 60, height = 60, left = 100;
   add("EDIT", "a\rb\rc", ES_MULTILINE, {0, 0, width, height});

@@ -462,6 +462,17 @@ TEST_F(Controls, EditTextOffersItsInputToTheFilter) {
   user.type("w");
   user.finish();
   EXPECT_EQ(textOfControl(field), "new");
+
+  SetFocus(nullptr);
+  calls.clear();
+  kCtrlSetClickFilter(component, [](ControlHandle, ToolboxEvent* event) {
+    calls.push_back(event->what);
+    return false;
+  });
+  user.doubleClick(sheet.at(150, 50));
+  user.finish();
+  EXPECT_EQ(calls, (std::vector{1, 1}));
+  EXPECT_EQ(GetFocus(), nullptr);
 }
 
 TEST_F(Controls, StaticTextKeepsToItsSideAndBottom) {

@@ -77,6 +77,15 @@ TEST(Windows, HaveTheFrameAndSizeOfTheirKind) {
   EXPECT_EQ(GetFrontWindow(), nullptr);
 }
 
+TEST(Windows, AreSizedWhereTheyHadNoSizeBefore) {
+  const TestWindow owner({10, 10, 50, 200});
+  for (const Word behind : {inFront, asOwnedDialog, asOwnerlessDialog}) {
+    const TestWindow window({50, 101, 50, 101}, windowFrame::titled, behind);
+    SizeWindowRecord(window, 198, 54, false);
+    EXPECT_EQ(window->portRect, (Rectangle{0, 0, 54, 198})) << behind;
+  }
+}
+
 TEST(Windows, ComeFromResourcesAndKeepTheirFields) {
   const CompiledResources resources(R"(
       data 'WIND' 5 { shorts 40 60 140 260  4 0 1  longs 77  counted "Notes" }

@@ -195,7 +195,9 @@ class EditText final : public Control {
         select(anchor_, offsetAt(at), at.y >= client().bottom);
       });
     } else if (message.number == WM_LBUTTONDBLCLK) {
-      selectWordAt(offsetAt(point));
+      if (hasFocus()) return selectWordAt(offsetAt(point));
+      // A first click again, which whoever subclasses the field may refuse.
+      SendMessageA(window(), WM_LBUTTONDOWN, message.wParam, message.lParam);
     } else if (message.number == WM_KEYDOWN) {
       pressKey(message.index());
     } else if (message.number == WM_CHAR) {
