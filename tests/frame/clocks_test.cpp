@@ -2,8 +2,10 @@
 #include <lumenfold/lumenfold.h>
 #include <lumenfold/platform/clock.h>
 
+#include <atomic>
 #include <chrono>
 #include <ctime>
+#include <thread>
 
 using namespace lumenfold;
 
@@ -25,6 +27,23 @@ TEST(Clocks, DelaysLastTheirTicks) {
   EXPECT_GE(DelayTicks(30, &end), before + 30);
   EXPECT_LE(end, before + 31);
   EXPECT_EQ(end, GetTickCount60());
+}
+
+TEST(Clocks, StopAlsoWhileAThreadGoesToRest) {
+  using namespace platform;
+  struct Worker {
+    WakeEvent event;
+    std::atomic<std::uint64_t> nextWork = WakeEvent::never;
+    std::jthread thread{[this](const std::stop_token& end) {
+      const ClockFollower follower(event);
+      while (!end.stop_requested()) event.waitUntil(nextWork = clockMicroseconds() + 20);
+    }};
+  } workers[4];
+  for (int beginning = 0; beginning < 5000; ++beginning) {
+    const StoppedClock clock;
+    letTimePass(0);
+    for (const Worker& each : workers) ASSERT_GT(each.nextWork, clockMicroseconds()) << beginning;
+  }
 }
 
 TEST(Clocks, CountLocalSecondsAndMicroseconds) {

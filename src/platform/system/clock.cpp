@@ -199,7 +199,10 @@ void letTimePass(std::uint32_t milliseconds) {
   std::this_thread::yield();  // the caller may be waiting for a thread that follows no clock
 }
 
-StoppedClock::StoppedClock() { stoppedAt = wholeMilliseconds(clockMicroseconds()); }
+StoppedClock::StoppedClock() {
+  const std::lock_guard lock(eventsMutex);  // nobody is between his look at the time and his rest
+  stoppedAt = wholeMilliseconds(clockMicroseconds());
+}
 
 StoppedClock::~StoppedClock() {
   ahead = stoppedAt - machineMicroseconds();  // goes on from where it stands
