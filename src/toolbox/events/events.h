@@ -14,6 +14,8 @@ void stopEventManager();
 /// What PumpOneMessage does, or the same past characters or further commands to close with the
 /// desktop, which stay where they are.
 bool pumpMessage(bool withCharacters, bool withClosing);
+/// One timer that is due, and one window, so that what timers change shows.
+void dispatchTimerAndPainting();
 /// Characters come as messages, while their keys may still wait as events.
 struct CharacterCount {
   std::uint64_t typed = 1, dispatched = 1;
@@ -44,8 +46,9 @@ PointVH mouseInPort();
 /// again.
 PointVH pressInPort();
 
-/// For tracking loops: whether the button is still down. First the others have their turn, and may
-/// dispose of what the loop works on. Its port stays the current one, unless that is closed.
+/// For tracking loops: whether the button is still down. First the others have their turn, timers
+/// too, and may dispose of what the loop works on. Its port stays the current one, unless that is
+/// closed.
 bool isMouseStillHeld();
 
 /// With the time, the mouse and the modifier keys as they are now.

@@ -97,6 +97,13 @@ bool pumpMessage(bool withCharacters, bool withClosing) {
   return true;
 }
 
+void dispatchTimerAndPainting() {
+  const ChildPlaceScope clients(currentPort(), nullptr);
+  for (const std::uint32_t due : {WM_TIMER, WM_PAINT})
+    if (MSG message; PeekMessageA(&message, nullptr, due, due, PM_REMOVE))
+      DispatchMessageA(&message);
+}
+
 bool dispatchCharacters(std::uint64_t upTo) {
   const WaitScope waits;
   const std::uint64_t before = characters.dispatched;

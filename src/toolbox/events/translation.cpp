@@ -244,6 +244,8 @@ bool isMouseStillHeld() {
   const CurrentPortScope loopsPort;
   const WaitScope waits;
   YieldTimeSlice();
+  // Films play by timers. With an application frame all messages come in the call below.
+  if (!platformGlue().frameCreated) dispatchTimerAndPainting();
   return IsMouseButtonDown();
 }
 

@@ -3,12 +3,14 @@
 #include <lumenfold/errors.h>
 #include <lumenfold/lists.h>
 #include <lumenfold/menus.h>
+#include <lumenfold/screen_alignment.h>
 
 #include <functional>
 
 #include "support/compiled_resources.h"
 #include "support/control_sheet.h"
 #include "support/native_windows.h"
+#include "toolbox/controls/port_scopes.h"
 
 using namespace lumenfold;
 using namespace lumenfold::platform;
@@ -31,6 +33,17 @@ std::string textOfControl(ControlHandle control) {
   CountedString text;
   kCtrlGetText(ControlGetComponent(control), text);
   return std::string(text.view());
+}
+
+/// A client's definition.
+std::int32_t followWithOutline(std::int16_t, ControlHandle control, std::int16_t message,
+                               Word parameter) {
+  const Rectangle all = (*control)->rectangle;
+  if (message == controlMessage::bodyRegion)
+    SetRegionToRect(fromWord<ScanRegion**>(parameter), &all);
+  if (message == controlMessage::drag)
+    DragAlignedGrayRegion(WorkRegion(), {}, &all, &all, dragFreely, nullptr, &all, nullptr);
+  return 0;
 }
 
 }  // namespace
@@ -440,6 +453,50 @@ TEST_F(Controls, LetGoOfTheMouseWhenTheClientRaisesAnAlert) {
     EXPECT_EQ(std::ranges::count(sheet.heard, toWord(nativeWindowOfControl(button)), &MSG::lParam),
               1);
   }
+}
+
+TEST_F(Controls, LetTimersRunAndTheirTextsShowWhileASliderIsHeld) {
+  constexpr Rectangle line{100, 30, 116, 150};
+  static ControlHandle text;
+  sheet.add(ids::levelSlider, place, "", 0, 0, 100);
+  text = sheet.add(ids::staticText, line);
+  dispatchMessages();
+  user.press(sheet.at(90, 46)).then([this] {
+    SetTimer(sheet.native(), 1, 50, [](HWND, std::uint32_t, std::uintptr_t, std::uint32_t) {
+      if (calls.empty()) ControlSetTitle(text, CountedString("Playing"));
+      calls.push_back(0);
+    });
+  });
+  user.wait(1000).then([&] {
+    EXPECT_NEAR(std::ssize(calls), 21, 2);
+    EXPECT_GT(std::ranges::count(sheet.pixelsNow(line), 0u), 0);
+  });
+  user.release();
+  user.finish();
+}
+
+TEST_F(Controls, OfTheClientStayInFrontOfWhatTimersDrawWhileTheyAreHeld) {
+  constexpr std::int16_t family = 200;
+  ControlRegisterDefinition(family, followWithOutline);
+  const TestWindow window({60, 520, 200, 800});
+  ControlCreate(window, &place, nullptr, true, 0, 0, 1, family << 4, 0);
+  dispatchMessages();
+  const auto isBlack = [&](PointVH point) {
+    const POINT at = pointIn(window, point);
+    return desktop::picture().at(at.x, at.y) == 0;
+  };
+  user.press(pointIn(window, {50, 90})).then([&] {
+    SetTimer(window.native(), 1, 50, [](HWND native, std::uint32_t, std::uintptr_t, std::uint32_t) {
+      SetCurrentPort(WindowFromNativeWindow(native));
+      PaintRectangle(&surroundings);
+    });
+  });
+  user.wait(300).then([&] {
+    EXPECT_TRUE(isBlack({35, 90}));
+    EXPECT_FALSE(isBlack({60, 90}));
+  });
+  user.release();
+  user.finish();
 }
 
 TEST_F(Controls, EditTextOffersItsInputToTheFilter) {

@@ -220,7 +220,7 @@ TEST_F(PictureSlider, StaysWhenItsActionPaintsTheWholeWindow) {
 
 TEST_F(PictureSlider, AndTheLevelSliderLeaveTheWindowToTheClientWhileTheyAreHeld) {
   const ApplicationFrameRecord frame{};
-  ASSERT_TRUE(CreateApplicationFrame(&frame));  // else nobody hears of messages meanwhile
+  ASSERT_TRUE(CreateApplicationFrame(&frame));  // then all messages come meanwhile
   for (const int definition : {controlDefinition::slider, controlDefinition::levelSlider}) {
     const TestWindow document({60, 520, 200, 800});
     SetClientWindowProcedure(document, [](HWND window, std::uint32_t message, WPARAM, LPARAM) {
