@@ -9,6 +9,7 @@
 #include "frame/memory.h"
 #include "imagecompression/format_lists.h"
 #include "imagecompression/owned.h"
+#include "imagecompression/transfers/transfers.h"
 
 namespace lumenfold::jpeg {
 namespace {
@@ -51,6 +52,7 @@ struct Codec : FormatCodec {
   Fields fields;  // read at the first preflight
   Area clip = everywhere;
   bool examinedSinceLastFrame = false;
+  bool dithers = false;  // into a buffer of 16 bits
 
   /// The band's that runs, on whichever thread: the manager finishes waiting frames before it has
   /// one drawn at once.
@@ -149,6 +151,17 @@ void listFormats(const CodecDecompressParams& request, FourCharacterCode*& list)
     AppendFormatOrDepth8(list, 0);
 }
 
+/// An image may be too wide for a buffer of 32 bits. Dithered into one of 16, it gets its shades
+/// back where several pixels become one. What happens behind the buffer, only the destination's
+/// request tells.
+void examineShrinking(Codec& codec, const CodecDecompressParams& request) {
+  if (request.port != request.destinationPort) return;
+  const auto shrinks = [](FixedPoint scale) { return scale > 0 && scale < fixedOne; };
+  codec.dithers = request.destinationPixMap.pixelSize > 16 && request.matrix &&
+                  request.matrixClass < linearKind && shrinks(request.matrix->m[0][0]) &&
+                  shrinks(request.matrix->m[1][1]) && !isTransparentMode(request.transferMode);
+}
+
 /// A frame that is shown at half its size or less needs only one of its fields.
 bool oneFieldWillDo(const CodecDecompressParams& request) {
   return request.accuracy <= normalQuality && request.matrix && request.matrixClass >= scaleKind &&
@@ -171,6 +184,7 @@ std::int32_t examineRequest(Codec& codec, CodecDecompressParams* request) {
   can.extendWidth = can.extendHeight = can.wantedPixelSize = 0;
   can.capabilityFlags &= ~codecCan::scale;
   examineClip(codec, *request);
+  examineShrinking(codec, *request);
   if (isGrey8(request->destinationPixMap) && image.colorTableId != noColorTableId &&
       image.colorTableId != pixelFormat::grey8)
     can.capabilityFlags |= codecCan::mapColors;
@@ -226,8 +240,8 @@ std::int32_t startBand(Codec& codec, CodecDecompressParams* request, BandDecodeR
 
   BandState& state = bandStateOf<BandState>(band);
   state.bufferSize = std::max(request->bufferSize, 0);
-  state.target = {nullptr,           0,     formatOf(map), *doubled, request->startLine,
-                  request->stopLine, window};
+  state.target = {nullptr,           0,      formatOf(map), *doubled, request->startLine,
+                  request->stopLine, window, codec.dithers};
   state.height = image.height;
   state.isFirst = request->conditionFlags & codecCondition::firstBand;
   state.isLast = request->stopLine >= image.height;

@@ -104,6 +104,15 @@ void writeYuv(const Coloring& how, const SampleBlock* blocks, std::uint8_t* to,
     }
 }
 
+/// Raises levels by place before they lose three bits, so that neighbours keep their mean. What
+/// five bits gain when they are widened again is taken off first, which leaves room above white.
+void dither(std::uint32_t* colors, int count, int row) {
+  static constexpr std::uint32_t raises[4][4] = {
+      {0, 4, 1, 5}, {6, 2, 7, 3}, {1, 5, 0, 4}, {7, 3, 6, 2}};
+  for (int x = 0; x < count; ++x)
+    colors[x] += raises[row & 3][x & 3] * 0x010101 - (colors[x] >> 5 & 0x070707);
+}
+
 template <typename Layout, int Copies>
 void narrowTo16(const std::uint32_t* from, int count, std::uint8_t* to) {
   for (int x = 0; x < count; ++x) {
@@ -222,8 +231,11 @@ void McuPainter::write(std::uint8_t* to, std::ptrdiff_t rowBytes) {
   if (!narrow_) return colorize_(coloring_, samples_, to, rowBytes);
   std::uint32_t colors[largestMcu][largestMcu];
   colorize_(coloring_, samples_, reinterpret_cast<std::uint8_t*>(colors), sizeof colors[0]);
-  for (int y = 0; y < 8 * coloring_.mcu.v; ++y)
-    narrow_(colors[y], 8 * coloring_.mcu.h, to + y * rowBytes);
+  const int width = 8 * coloring_.mcu.h;
+  for (int y = 0; y < 8 * coloring_.mcu.v; ++y) {
+    if (target_.dithered) dither(colors[y], width, y);
+    narrow_(colors[y], width, to + y * rowBytes);
+  }
 }
 
 void McuPainter::paint(std::span<const CoefficientBlock> blocks, const Area& place) {

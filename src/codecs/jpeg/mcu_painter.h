@@ -17,7 +17,8 @@ struct Target {
   FourCharacterCode format;
   bool doubled;  // into 16 bits only
   int startLine, stopLine;
-  Area window;  // of the image's pixels; no others are written
+  Area window;    // of the image's pixels; no others are written
+  bool dithered;  // 16 bits only
 };
 
 /// How samples become 32-bit pixels.

@@ -225,6 +225,29 @@ TEST(Jpeg, DrawsScaledAndIntoGreys) {
   DestroyHandle(asHandle(description));
 }
 
+TEST(Jpeg, KeepsItsShadesWhenShrunkFromMoreThanABufferOf32BitsHolds) {
+  constexpr int cell = 16, shrinking = 4;
+  const auto colorOf = [](int shade) { return rgbOf(shade, shade, 255 - shade); };
+  const TestImage shades =
+      paintedImage(256 * cell, cell, [&](int x, int) { return colorOf(x / cell); });
+  const Bytes stream = jpegOf(shades);
+  ImageDescription** const description = describeJpeg(shades.width, shades.height, stream.size());
+  const FilmPlayer player(description, pixelFormat::bgra, fixedOne / shrinking);
+  ASSERT_EQ(player.show(stream), noError);
+  const TestImage shrunk = player.world.image();
+  EXPECT_LE(largestDifference(
+                shrunk, paintedImage(shrunk.width, shrunk.height,
+                                     [&](int x, int) { return colorOf(x * shrinking / cell); })),
+            3);
+
+  SequenceSetMatrix(player.sequence, nullptr);
+  ASSERT_EQ(player.show(stream), noError);
+  const TestImage direct = player.world.image();
+  ASSERT_EQ(player.show(stream, frameFlag::useBuffer), noError);
+  EXPECT_TRUE(player.world.image() == inFiveBits(direct)) << "each byte stays";
+  DestroyHandle(asHandle(description));
+}
+
 TEST(Jpeg, EnlargedItKeepsItsColorToTheLastColumn) {
   constexpr int width = 31;
   const TestImage image(width, 16, 0x2080E0);
