@@ -125,15 +125,24 @@ TEST_F(Editor, WhatWasClearedComesBackAsItWasTurnedAndScaled) {
   openForEditing();
   constexpr TransformMatrix turned{{{0, fixedOne / 2, 0}, {-fixedOne, 0, 0}, {0, 0, fractionOne}}},
       mirrored{{{-2 * fixedOne, 0, 0}, {0, fixedOne, 0}, {0, 0, fractionOne}}};
-  for (const TransformMatrix& matrix : {turned, mirrored}) {
-    MovieSetMatrix(movie, &matrix);
-    select(0, 1200);
-    EXPECT_EQ(MovieControllerClear(controller), noError);
-    EXPECT_EQ(MovieControllerUndo(controller), noError);
-    TransformMatrix now;
-    MovieGetMatrix(movie, &now);
-    EXPECT_EQ(now, matrix);
-  }
+  for (const TransformMatrix& matrix : {turned, mirrored})
+    for (const bool fillsWindow : {false, true}) {
+      MovieSetMatrix(movie, &matrix);
+      MovieControllerMovieChanged(controller, movie);
+      Rectangle room;
+      MovieControllerGetBoundsRect(controller, &room);
+      const auto fill = [&] {
+        if (fillsWindow) MovieControllerSetBoundsRect(controller, &room);
+      };
+      select(0, 1200);
+      EXPECT_EQ(MovieControllerClear(controller), noError);
+      fill();
+      EXPECT_EQ(MovieControllerUndo(controller), noError);
+      fill();
+      TransformMatrix now;
+      MovieGetMatrix(movie, &now);
+      EXPECT_EQ(now, matrix) << fillsWindow;
+    }
 }
 
 TEST_F(Editor, CopiesTheFrameThatShowsAndFollowsTheClipboard) {

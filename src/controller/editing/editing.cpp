@@ -196,13 +196,17 @@ ErrorCode rememberForUndo(Controller& c, Span selectionOtherwise) {
   return noError;
 }
 
-/// By its matrix, for a movie that has nothing left would lose scale and turn with a new box.
+/// A movie that has nothing left goes by its matrix: a new box would lose its scale and turn.
 void settle(Controller& c, const Place& before) {
-  const Rectangle box = boxOf(c.movie);
-  TransformMatrix matrix;
-  MovieGetMatrix(c.movie, &matrix);
-  OffsetMatrix(&matrix, toFixed(before.box.left - box.left), toFixed(before.box.top - box.top));
-  MovieSetMatrixWithFlags(c.movie, &matrix, matrixChangeNotCounted);
+  const Rectangle box = boxOf(c.movie), back = movedTo(box, before.box.left, before.box.top);
+  if (isEmpty(box)) {
+    TransformMatrix matrix;
+    MovieGetMatrix(c.movie, &matrix);
+    OffsetMatrix(&matrix, toFixed(back.left - box.left), toFixed(back.top - box.top));
+    MovieSetMatrixWithFlags(c.movie, &matrix, matrixChangeNotCounted);
+  } else if (box != back) {
+    MovieSetBox(c.movie, &back);
+  }
   MovieControllerMovieChanged(c.target, c.movie);
   if (c.movie) TaskMovies(c.movie, 0);
 }
