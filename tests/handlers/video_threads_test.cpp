@@ -869,6 +869,42 @@ TEST_F(Shown, AnEffectDrawsByTimeFromTwoTracks) {
   }
 }
 
+TEST_F(Shown, AnEffectHasItsSourcesWhateverHappensWhileItPlays) {
+  const TimedEffect codec;
+  addTimedEffect(movie);
+  const Track title = addVideoTrack(movie, {.frames = 5, .width = width, .height = height / 2});
+  TrackSetOffset(title, 300);
+  MediaHandlerSetGraphicsMode(TrackGetMediaHandler(title), addMaxMode, nullptr);
+  moveToScreen();
+  const auto hear = [](Movie, Word) -> ErrorCode { return noError; };
+  const auto connectAnew = [&] {
+    const Track effect = MovieGetTrackByIndex(movie, 1);
+    for (const int input : {2, 1}) TrackDeleteReference(effect, inputSourceReferenceType, input);
+    TaskMovies(movie, 0);
+    for (const int source : {2, 3})
+      connectInput(effect, MovieGetTrackByIndex(movie, source), videoMediaType);
+  };
+  const std::pair<const char*, std::function<void()>> events[] = {
+      {"a blended title", [] {}},
+      {"another rate behind a late turn",
+       [&] { platform::letTimePass(1100), MovieSetRate(movie, fixedOne / 2); }},
+      {"a procedure that hears of what is drawn",
+       [&] { MovieSetDrawCompleteProc(movie, hear, 0); }},
+      {"none any more", [&] { MovieSetDrawCompleteProc(movie, nullptr, 0); }},
+      {"sources that have drawn themselves", connectAnew},
+  };
+  for (const auto& [event, happen] : events) {
+    goTo(250);
+    MovieSetRate(movie, fixedOne);
+    playFor(movie, 20);
+    happen();
+    playFor(movie, 700, 50, [&, event = event] {
+      const TimeValue time = MovieGetTime(movie, nullptr);
+      EXPECT_EQ(picture().at(1, height - 1), TimedEffect::colorAt(time)) << event << ": " << time;
+    });
+  }
+}
+
 TEST_F(Shown, AnEffectGetsTheFirstPicturesOfItsSourcesBehindAGap) {
   constexpr TimeValue gap = 600, gapEnd = 900;
   const TimedEffect codec;
@@ -1234,15 +1270,20 @@ TEST_F(Shown, APictureHoldsWhatAnEffectDraws) {
   const TimedEffect codec;
   addTimedEffect(movie);
   const Rectangle area = {0, 0, height, width};
-  for (const bool wasShown : {false, true}) {
-    constexpr TimeValue time = 450;
-    if (wasShown) goTo(60);
+  const std::function<void()> deeds[] = {
+      [] {},
+      [&] { goTo(60); },
+      [&] { moveToScreen(), MovieStart(movie), playFor(movie, 200); },
+  };
+  for (const auto& deed : deeds) {
+    constexpr TimeValue time = 1000;  // beyond the frames that wait for theirs
+    deed();
     RecordedPicture** const recorded = MovieGetPictureAtTime(movie, time);
     ASSERT_NE(recorded, nullptr) << TakeMovieError();
     SetCurrentPortAndDevice(world.port, nullptr);
     PlayPictureInRect(recorded, &area);
     DisposePicture(recorded);
-    EXPECT_EQ(picture().at(1, 1), TimedEffect::colorAt(time)) << wasShown;
+    EXPECT_EQ(world.image().at(1, 1), TimedEffect::colorAt(time)) << &deed - deeds;
   }
 }
 

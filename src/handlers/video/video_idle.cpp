@@ -222,10 +222,12 @@ std::int32_t VideoHandler::drawAt(TimeValue time, std::uint32_t flags, std::uint
   if (schedulesFrames() && (pictures_.inPort() != 0 || !consumers_.empty()) &&
       !(flags & idleOnlyAsking)) {
     scheduleFrames(presentTime());
-    if (queue_.framesInFlight() > 0) return noError;
+    if (consumers_.empty() && queue_.framesInFlight() > 0) return noError;
     time = presentTime();  // frames may have been shown since the task began
     const auto queued = queue_.covering(shownTime(time));
-    if (pictures_.inPort() != 0 && queued != queue_.end() && queued->state == QueuedFrame::done)
+    // Behind a late turn, all that an effect has in its queue may be over.
+    if (queued != queue_.end() && (queued->state == QueuedFrame::inFlight ||
+                                   (queued->state == QueuedFrame::done && pictures_.inPort() != 0)))
       return noError;
   }
   const TimeValue shown = shownTime(time);

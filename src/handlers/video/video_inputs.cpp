@@ -91,7 +91,7 @@ std::int32_t VideoHandler::referencesChanged() {
   flushSequence();
   withdrawFromConsumers();
   const bool hadConsumers = !std::exchange(consumers_, findConsumers()).empty();
-  if (hadConsumers || !consumers_.empty()) pictures_.outdated();
+  if (hadConsumers || !consumers_.empty()) disposeSequence();
   const bool wasOpaque = isOpaque();
   if (overrides_.clear(track_)) modeChanged(wasOpaque);
   return noError;
@@ -108,6 +108,7 @@ std::int32_t VideoHandler::sendToConsumers(const InputImage& image, const FrameT
         image.data, image.size, completion, &time, 0, 0);
     return isUnanswered(result) ? cannotScheduleError : result;
   }
+  flushSequence();  // the frames that wait would hide this one
   for (const Consumer& consumer : consumers_)
     MediaHandlerSetInputData(consumer.handler, consumer.input, image.descriptionIndex,
                              image.description, image.data, image.size, nullptr, 0, 0);

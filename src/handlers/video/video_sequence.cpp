@@ -30,8 +30,9 @@ bool describeSameImages(Handle one, Handle other) {
 
 // ---- Where and how -----------------------------------------------------------------------------
 
+/// Tracks that this one feeds keep its frames: they may be about to draw from them.
 std::int32_t VideoHandler::invalidate(ScanRegion**) {
-  flushSequence();
+  if (consumers_.empty()) flushSequence();
   pictures_.portLost();
   stalled_ = false;
   synchronous_ = true;
@@ -90,7 +91,7 @@ std::int32_t VideoHandler::setClip(ScanRegion** region, std::uint8_t* kept) {
 }
 
 std::int32_t VideoHandler::setPort(DrawingPort* port, GraphicsDevice** device) {
-  disposeSequence();
+  if (sequence_) disposeSequence();  // one that feeds others has none
   port_ = port;
   device_ = device;
   return invalidate();
@@ -214,6 +215,7 @@ void VideoHandler::flushSequence() {
   for (const Consumer& consumer : consumers_)
     MediaHandlerFlushInput(consumer.handler, consumer.input);
   collectReports();
+  if (!consumers_.empty()) pictures_.portLost();  // the picture is sent anew
 }
 
 void VideoHandler::endSequence() {
