@@ -603,6 +603,7 @@ TEST_P(EachCodec, GoesOnWhereItIsSentBackToAfterTheMachineSlept) {
   platform::putClockForward(1500);
   TaskMovies(movie, 0);
   EndScreenAccess(*window);
+  platform::letTimePass(0);  // those that are due are drawn before the movie goes back
   MovieSetTimeValue(movie, 2 * frameDuration);
   EXPECT_EQ(watch(film, 1500), counting(2, 16));
 }
