@@ -109,8 +109,9 @@ void writeYuv(const Coloring& how, const SampleBlock* blocks, std::uint8_t* to,
 void dither(std::uint32_t* colors, int count, int row) {
   static constexpr std::uint32_t raises[4][4] = {
       {0, 4, 1, 5}, {6, 2, 7, 3}, {1, 5, 0, 4}, {7, 3, 6, 2}};
-  for (int x = 0; x < count; ++x)
-    colors[x] += raises[row & 3][x & 3] * 0x010101 - (colors[x] >> 5 & 0x070707);
+  for (int x = 0; x < count; x += 4)
+    for (int i = 0; i < 4; ++i)
+      colors[x + i] += raises[row & 3][i] * 0x010101 - (colors[x + i] >> 5 & 0x070707);
 }
 
 template <typename Layout, int Copies>
