@@ -50,7 +50,7 @@ class Outline {
     RestorePenSettings(&pen_);
     const WaitScope waits;
     DelayTicks(ticks, nullptr);
-    const bool held = isMouseStillHeld();
+    const bool held = isButtonDown();
     if (hasPort()) takePen();
     return held && hasPort();
   }
@@ -71,6 +71,12 @@ class Outline {
   }
 
  private:
+  /// With an application frame, messages come meanwhile. Else timers wait until the end: on what
+  /// they draw, dots of the outline would stay.
+  static bool isButtonDown() {
+    const CurrentPortScope outlinesPort;
+    return IsMouseButtonDown();
+  }
   void takePen() {
     constexpr BitPattern8 grey{{0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA, 0x55, 0xAA}};
     CopyPenSettings(&pen_);

@@ -3,7 +3,7 @@
 #include <lumenfold/errors.h>
 #include <lumenfold/lists.h>
 #include <lumenfold/menus.h>
-#include <lumenfold/screen_alignment.h>
+#include <lumenfold/text_edit.h>
 
 #include <functional>
 
@@ -35,14 +35,16 @@ std::string textOfControl(ControlHandle control) {
   return std::string(text.view());
 }
 
-/// A client's definition.
-std::int32_t followWithOutline(std::int16_t, ControlHandle control, std::int16_t message,
-                               Word parameter) {
+/// A client's definition, of a text.
+std::int32_t selectText(std::int16_t, ControlHandle control, std::int16_t message, Word parameter) {
   const Rectangle all = (*control)->rectangle;
   if (message == controlMessage::bodyRegion)
     SetRegionToRect(fromWord<ScanRegion**>(parameter), &all);
-  if (message == controlMessage::drag)
-    DragAlignedGrayRegion(WorkRegion(), {}, &all, &all, dragFreely, nullptr, &all, nullptr);
+  if (message == controlMessage::drag) {
+    const TextEditHandle text = TextEditNew(&all, &all);
+    TextEditClick({}, false, text);
+    TextEditDispose(text);
+  }
   return 0;
 }
 
@@ -477,7 +479,7 @@ TEST_F(Controls, LetTimersRunAndTheirTextsShowWhileASliderIsHeld) {
 
 TEST_F(Controls, OfTheClientStayInFrontOfWhatTimersDrawWhileTheyAreHeld) {
   constexpr std::int16_t family = 200;
-  ControlRegisterDefinition(family, followWithOutline);
+  ControlRegisterDefinition(family, selectText);
   const TestWindow window({60, 520, 200, 800});
   ControlCreate(window, &place, nullptr, true, 0, 0, 1, family << 4, 0);
   dispatchMessages();
