@@ -118,8 +118,9 @@ inline constexpr Operation<0x16, 43, void()> StartMenuManager;
 
 // ---- Showing and choosing
 
-/// Builds the active window's bar anew, if it is one that has the application frame's. Another
-/// row takes its height from the window's contents, also when the window first shows: size it then.
+/// Builds the active window's bar anew, if it is one that has the application frame's. When the bar
+/// needs one more row, the window's contents lose that height, also when the window first shows:
+/// set its size after that.
 inline constexpr Operation<0x16, 31, void()> RedrawMenuBar;
 inline constexpr Operation<0x16, 32, void()> RedrawMenuBar32;
 inline constexpr Operation<0x16, 39, void()> RedrawMenuBar39;

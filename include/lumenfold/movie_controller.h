@@ -68,8 +68,9 @@ enum Number : std::int16_t {
   getVolume = 15,
   step = 18,        // int16: so many frames; 0 is 1. Backwards from the movie's end, the first one
                     // goes to the beginning of the frame that shows.
-  setLooping = 21,  // these four: a byte. Between two rounds the sound pauses for some 10 ms: not
-                    // with timeBaseLoops and hintLooping, set behind MovieControllerNew instead.
+  setLooping = 21,  // these four: a byte. Between two rounds the sound pauses for some 10 ms. To
+                    // loop without a pause, set timeBaseLoops and hintLooping after
+                    // MovieControllerNew instead.
   getLooping = 22,
   setPalindrome = 23,
   getPalindrome = 24,

@@ -99,7 +99,7 @@ inline constexpr Operation<2, 257, void(Movie, ScanRegion**)> MovieSetStoredClip
 /// erases it. With a controller use MovieControllerSetClip: whenever the controller places the
 /// movie, it sets that clip, or none. Where movies lie over each other in one port, the one that
 /// draws last covers the others, and one that is moved can leave a blank place. To keep one in
-/// front, clip its box out of those behind, anew after each move, and let it have its turn first.
+/// front, clip its box out of those behind, anew after each move, and call TaskMovies for it first.
 inline constexpr Operation<2, 252, ScanRegion**(Movie)> MovieGetDisplayClipRegion;
 inline constexpr Operation<2, 253, void(Movie, ScanRegion**)> MovieSetDisplayClipRegion;
 

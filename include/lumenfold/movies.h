@@ -81,9 +81,9 @@ inline constexpr Operation<2, 9, void(Movie, bool)> MovieSetActive;
 inline constexpr Operation<2, 10, bool(Movie)> MovieIsActive;
 
 /// Makes the movie active, and plays it at its preferred rate. At its end it stays there: call
-/// MovieGoToStart before. While another movie sounds, up to 60 ms are missing at the beginning:
-/// behind this call, set the time back by as much to hear all, or by what the other has left to
-/// follow it without a gap.
+/// MovieGoToStart before. While another movie sounds, up to 60 ms are missing at the beginning. To
+/// hear all, set the time back by as much after this call, even below 0; to follow the other movie
+/// without a gap, by what that has left.
 inline constexpr Operation<2, 11, ErrorCode(Movie)> MovieStart;
 inline constexpr Operation<2, 12, void(Movie)> MovieStop;
 /// At the end that it runs towards. A movie that loops never is.

@@ -1,7 +1,7 @@
 // Palettes: the colours that a window wants. The front window's palette goes into the colour table
-// of an indexed screen. That keeps ten colours of its own at either end, and some of the palette's
-// give way to them, unless it has 256, with the same ones at its ends. GetDrawingError answers how
-// an operation went.
+// of an indexed screen. That table keeps ten colours of its own at either end, which replace
+// some of the palette's, unless the palette has 256 colours with the same ones at its ends.
+// GetDrawingError answers how an operation went.
 #pragma once
 
 #include <lumenfold/colors.h>

@@ -73,8 +73,8 @@ inline constexpr Operation<0x20, 3, void(ResourceFileRef)> CloseResourceFile;
 /// contents until the disk has the new ones. But one that has hard links, belongs to somebody else
 /// or lies in a write-protected folder is written in place: a power cut can damage it.
 /// Once it has been written otherwise, by another program or through another reference, the answer
-/// is changedMeanwhileError: open it anew. resourceMapReadOnlyError is the same number: a file with
-/// the attribute resourceFileReadOnly, as a program's own has, is never written.
+/// is changedMeanwhileError: open it anew. A file with the attribute resourceFileReadOnly, as a
+/// program's own has, is never written: the answer is resourceMapReadOnlyError, the same number.
 inline constexpr Operation<0x20, 38, void(ResourceFileRef)> UpdateResourceFile;
 inline constexpr Operation<0x20, 41, std::uint8_t(ResourceFileRef)> GetResourceFileAttributes;
 inline constexpr Operation<0x20, 42, void(ResourceFileRef, std::uint8_t attributes)>

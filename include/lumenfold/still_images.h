@@ -23,8 +23,9 @@ inline constexpr Operation<0x03, 7,
     CompressStillImageWithOptions;
 
 // Both draw into the current port, or into its open picture; the pixel map only must not be null.
-// The first answers 0 and draws nothing where the source's left or top, times its enlargement, lies
-// beyond 32,767: draw such a part at its own size into an offscreen world, and enlarge that.
+// DrawImageScaledToRect answers 0 and draws nothing where the source's left or top, times its
+// enlargement, lies beyond 32,767: draw such a part at its own size into an offscreen world, and
+// enlarge that.
 inline constexpr Operation<0x03, 8,
                            ErrorCode(const void* data, ImageDescription**, PixelMap**,
                                      const Rectangle* source, const Rectangle* destination,

@@ -168,10 +168,10 @@ inline constexpr Operation<0x27, 7, void(std::int32_t start, std::int32_t end, T
 /// Follows the mouse until its button is up.
 inline constexpr Operation<0x27, 26, void(PointVH, bool extend, TextEditHandle)> TextEditClick;
 
-/// Shift makes the arrows select, control and alt together make them move by words. Left or right
-/// without shift then leaves the caret at the end that shift has moved. After typing, up and down
-/// still aim at the column where the caret was before. Every other code is typed, also those of
-/// escape, tab and the Delete key (keyWord::forwardDelete): keep back what is no text.
+/// Shift makes the arrows select; the next left or right without shift puts the caret at the end
+/// that shift has moved. Control and alt together make them move by words. After typing, up and
+/// down still aim at the column where the caret was before. Every other code is typed, also those
+/// of escape, tab and the Delete key (keyWord::forwardDelete): keep back what is no text.
 enum TextEditKeyCode : std::int16_t {
   editBackspace = 8,
   editReturn = 13,

@@ -138,8 +138,8 @@ enum WindowPart : std::int16_t {
   inZoomOutBox = 8,
 };
 /// Of a global point: no window, menu bar, content or close box. Where an owned window that clicks
-/// don't make active (MA_NOACTIVATE) lies over its owner, it finds that: there, ask
-/// platform::WindowFromPoint.
+/// don't make active (MA_NOACTIVATE) lies over its owner, the owner is found: ask
+/// platform::WindowFromPoint there.
 inline constexpr Operation<0x2a, 45, std::int16_t(PointVH, ToolboxWindow** out)> FindWindowAtPoint;
 /// For the size and zoom boxes: sizes the window to the client area that was last seen.
 inline constexpr Operation<0x2a, 39, void(ToolboxWindow*, std::int16_t part, bool update)>

@@ -106,6 +106,7 @@ void writeYuv(const Coloring& how, const SampleBlock* blocks, std::uint8_t* to,
 
 /// Raises levels by place before they lose three bits, so that neighbours keep their mean. What
 /// five bits gain when they are widened again is taken off first, which leaves room above white.
+/// Four at a time, for which compilers have vector code.
 void dither(std::uint32_t* colors, int count, int row) {
   static constexpr std::uint32_t raises[4][4] = {
       {0, 4, 1, 5}, {6, 2, 7, 3}, {1, 5, 0, 4}, {7, 3, 6, 2}};

@@ -196,7 +196,7 @@ ErrorCode rememberForUndo(Controller& c, Span selectionOtherwise) {
   return noError;
 }
 
-/// A movie that has nothing left goes by its matrix: a new box would lose its scale and turn.
+/// A movie that has nothing left is moved by its matrix: a new box would lose its scale and turn.
 void settle(Controller& c, const Place& before) {
   const Rectangle box = boxOf(c.movie), back = movedTo(box, before.box.left, before.box.top);
   if (isEmpty(box)) {

@@ -71,8 +71,8 @@ class Outline {
   }
 
  private:
-  /// With an application frame, messages come meanwhile. Else timers wait until the end: on what
-  /// they draw, dots of the outline would stay.
+  /// Not isMouseStillHeld, which lets timers run: on what they draw under the outline, dots of it
+  /// would stay. With an application frame they run all the same.
   static bool isButtonDown() {
     const CurrentPortScope outlinesPort;
     return IsMouseButtonDown();

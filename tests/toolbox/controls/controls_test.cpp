@@ -10,7 +10,6 @@
 #include "support/compiled_resources.h"
 #include "support/control_sheet.h"
 #include "support/native_windows.h"
-#include "toolbox/controls/port_scopes.h"
 
 using namespace lumenfold;
 using namespace lumenfold::platform;
