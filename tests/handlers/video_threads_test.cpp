@@ -906,6 +906,24 @@ TEST_F(Shown, AnEffectHasItsSourcesWhateverHappensWhileItPlays) {
   }
 }
 
+TEST_F(Shown, AnEffectGetsAFrameAgainThatItsSourcesRepeatBehindALateTurn) {
+  const TimedEffect codec;
+  constexpr int frame = 11;
+  constexpr TimeValue repeated = 1160, end = 1200;
+  addTimedEffect(movie, 8);
+  for (const int source : {2, 3}) {
+    const Track track = MovieGetTrackByIndex(movie, source);
+    TrackDeleteSegment(track, repeated, end - repeated);
+    TrackInsertMedia(track, repeated, frame * frameDuration, end - repeated, fixedOne);
+  }
+  moveToScreen();
+  goTo(frame * frameDuration);
+  MovieSetRate(movie, fixedOne);
+  playFor(movie, 150);
+  platform::letTimePass(1000);
+  playFor(movie, 100, 50, [&] { EXPECT_EQ(picture().at(1, 1) & 0xFF, frame); });
+}
+
 TEST_F(Shown, AnEffectGetsTheFirstPicturesOfItsSourcesBehindAGap) {
   constexpr TimeValue gap = 600, gapEnd = 900;
   const TimedEffect codec;

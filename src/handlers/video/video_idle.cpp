@@ -225,10 +225,11 @@ std::int32_t VideoHandler::drawAt(TimeValue time, std::uint32_t flags, std::uint
     if (consumers_.empty() && queue_.framesInFlight() > 0) return noError;
     time = presentTime();  // frames may have been shown since the task began
     const auto queued = queue_.covering(shownTime(time));
-    // Behind a late turn, all that an effect has in its queue may be over.
     if (queued != queue_.end() && (queued->state == QueuedFrame::inFlight ||
                                    (queued->state == QueuedFrame::done && pictures_.inPort() != 0)))
       return noError;
+    // Behind a late turn, all that an effect has in its queue may be over: the picture comes anew.
+    if (queue_.framesInFlight() > 0) pictures_.portLost();
   }
   const TimeValue shown = shownTime(time);
   const std::int32_t wanted = sampleAt(shown);
