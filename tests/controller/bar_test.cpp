@@ -110,6 +110,22 @@ TEST_F(Player, TheThumbMovesAloneAndAtMostTwiceASecond) {
   EXPECT_TRUE(desktop::memory() == before) << "an idle of a stopped movie has drawn";
 }
 
+TEST_F(Player, TheThumbAndButtonsEndWhereTheMouseLetsGoWhileATimerWorks) {
+  open();
+  for (const bool inTimer : {false, true}) {
+    const auto drag = [&](POINT from, POINT to) {
+      inTimer ? user.dragInTimer(from, to, GetNativeWindowHandle(window))
+              : void(user.drag(from, to));
+      run();
+    };
+    goTo(0);
+    drag(at(35), at(160));
+    EXPECT_NEAR(time(), 600, 50) << inTimer;
+    drag(at(8), at(8, barRow - 40));
+    EXPECT_EQ(rate(), 0) << inTimer;
+  }
+}
+
 TEST_F(Player, TheColoursFollowTheSystemsButtons) {
   open();
   desktop::setButtonColors(0xD0A060, 0x102080);

@@ -58,6 +58,22 @@ class DesktopUser : private ClockStoppedOnce, public platform::ScriptedUser {
     wait(100);
   }
 
+  /// A drag that is over, with the mouse gone, before a timer of the program has done its work.
+  void dragInTimer(platform::POINT from, platform::POINT to, platform::HWND window) {
+    static platform::POINT end;
+    end = to;
+    press(from).then([window] {
+      platform::SetTimer(window, 99, 1,
+                         [](platform::HWND own, std::uint32_t, std::uintptr_t id, std::uint32_t) {
+                           platform::KillTimer(own, id);
+                           platform::desktop::moveMouse(end.x, end.y);
+                           platform::desktop::releaseMouse();
+                           platform::desktop::moveMouse(0, 0);
+                         });
+    });
+    wait(100);
+  }
+
   /// Takes the steps while messages are dispatched; events stay in their queues.
   void finish() { runUntilDone(PumpOneMessage.enter); }
 

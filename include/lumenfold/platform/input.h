@@ -3,6 +3,8 @@
 
 #include <lumenfold/platform/gdi_types.h>
 
+#include <optional>
+
 namespace lumenfold::platform {
 
 using HCURSOR = struct NativeCursor*;
@@ -26,6 +28,9 @@ std::int32_t ShowCursor(bool show);
 
 /// In screen coordinates.
 bool GetCursorPos(POINT* position);
+
+/// Where the button was let go, while no thread has taken that message: the mouse may have gone on.
+std::optional<POINT> pointOfWaitingRelease();
 
 /// Letters and digits are their own capitals.
 inline constexpr std::int32_t VK_LBUTTON = 1, VK_BACK = 8, VK_TAB = 9, VK_RETURN = 13,

@@ -67,7 +67,7 @@ bool trackButton(Controller& c, Part part, PointVH point, const ButtonActions& a
   int pause = actions.repeat == Repeat::everFaster ? GetDoubleClickTime() : shortestPause;
   std::uint32_t nextRepeat = 0;
   bool inside = false;
-  do {
+  for (;; point = mouseIn(c.bar.window)) {
     const bool changed = std::exchange(inside, isInside(point, area)) != isInside(point, area);
     if (changed) drawPressed(c, part, inside);
     if (inside && (changed || (actions.repeat != Repeat::never && hasCome(nextRepeat + 1)))) {
@@ -78,8 +78,8 @@ bool trackButton(Controller& c, Part part, PointVH point, const ButtonActions& a
     if (!inside && changed && actions.onLeaving)
       perform(c, actions.onLeaving->number, actions.onLeaving->parameter);
     onIdle(c);
-    point = mouseIn(c.bar.window);
-  } while (isHeld(c));
+    if (!isHeld(c)) break;
+  }
   if (inside) drawPressed(c, part, false);
   return inside;
 }

@@ -46,11 +46,11 @@ bool trackBadge(Controller& c, PointVH point) {
     const Painting painting(c.display.window, c.display.controllerClip);
     InvertRegion(shape);
   };
-  do {
+  for (;; point = mouseIn(c.display.window)) {
     show(isInside(point, c.part(badge)));
     onIdle(c);
-    point = mouseIn(c.display.window);
-  } while (isHeld(c));
+    if (!isHeld(c)) break;
+  }
   const bool inside = inverted;
   show(false);
   return inside;
@@ -135,7 +135,7 @@ std::uint16_t currentModifiers() {
 }
 
 PointVH mouseIn(DrawingPort* window) {
-  return window ? localIn(window, mouseOnScreen()) : PointVH{};  // null once the player is closed
+  return window ? localIn(window, followedMouse()) : PointVH{};  // null once the player is closed
 }
 
 bool isHeld(const Controller& c) { return isMouseStillHeld() && !c.closed; }

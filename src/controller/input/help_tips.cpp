@@ -6,6 +6,7 @@
 #include "controller/input/input.h"
 #include "controller/placing.h"
 #include "controller/playback.h"
+#include "toolbox/windows/native_geometry.h"
 
 namespace lumenfold::controller {
 namespace {
@@ -58,7 +59,7 @@ std::optional<Tip> tipFor(const Controller& c, Part part) {
 
 void showHelpTip(Controller& c) {
   if (!AreHelpTipsOn() || !c.bar.window || IsMouseButtonDown()) return;
-  const PointVH point = mouseIn(c.bar.window);
+  const PointVH point = localIn(c.bar.window, mouseOnScreen());
   const Part part = partAt(c, point);
   const std::optional<Tip> tip = tipFor(c, part);
   if (std::exchange(c.bar.helpedPart, part) == part || !tip || !isAllowed(c, action::showHelp))

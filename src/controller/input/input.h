@@ -21,9 +21,10 @@ bool handleMouseDown(Controller& c, const ToolboxEvent& event);
 bool handleKey(Controller& c, const ToolboxEvent& event);
 
 std::uint16_t currentModifiers();
-PointVH mouseIn(DrawingPort* window);
-/// For loops that follow the mouse: its button is down, and no procedure has closed the controller.
+/// For loops that follow the mouse: whether to look at it again, as no procedure has closed the
+/// controller; and then where it is.
 bool isHeld(const Controller& c);
+PointVH mouseIn(DrawingPort* window);
 
 /// The loudest that the user can choose: more with shift.
 constexpr int loudestVolume(std::uint16_t modifiers) {

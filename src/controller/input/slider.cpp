@@ -44,7 +44,7 @@ void followPointer(Controller& c, PointVH point, std::uint16_t modifiers, bool o
   }
   bool moved = !onThumb;
   std::uint16_t lastModifiers = modifiers;
-  do {
+  while (true) {
     if (moved || modifiers != lastModifiers) {
       const bool inside = isInside(point, zone);
       const TimeValue time = inside ? timeUnderPointer(c, point) : timeAtPress;
@@ -57,10 +57,11 @@ void followPointer(Controller& c, PointVH point, std::uint16_t modifiers, bool o
     }
     onIdle(c);
     scrub(c, true);
+    if (!isHeld(c)) return;
     const PointVH lastPoint = std::exchange(point, mouseIn(c.bar.window));
     moved = point != lastPoint;
     lastModifiers = std::exchange(modifiers, currentModifiers());
-  } while (isHeld(c));
+  }
 }
 
 /// Left of its middle it plays backward, and the faster the further out.
@@ -138,7 +139,7 @@ void trackShuttle(Controller& c, PointVH point) {
   const std::int64_t rateAtPress = c.playback.rate, preferred = preferredRate(c);
   std::optional<std::int64_t> lastRate;
   c.playback.staysAtEnds = true;
-  do {
+  for (;; point = mouseIn(c.bar.window)) {
     const std::int64_t rate =
         shuttle.reaches(point) ? shuttle.speedAt(point.h) * preferred / fixedOne : rateAtPress;
     if (std::exchange(lastRate, rate) != rate) {
@@ -149,8 +150,8 @@ void trackShuttle(Controller& c, PointVH point) {
     }
     c.bar.nextRefreshTick.reset();
     perform(c, action::idle);
-    point = mouseIn(c.bar.window);
-  } while (isHeld(c));
+    if (!isHeld(c)) break;
+  }
   c.playback.staysAtEnds = false;
   drawBar(c);
 }

@@ -77,7 +77,7 @@ void followWiredObjects(Controller& c) {
   DrawingPort* window = c.display.window;
   if (c.wiring.pressed && !IsMouseButtonDown()) releaseWiredObject(c, mouseOnScreen());
   if (c.wiring.tracks.empty() || !window) return;
-  const PointVH point = mouseIn(window);
+  const PointVH point = localIn(window, mouseOnScreen());
   const bool reaches = c.active && PointInRegion(point, window->visibleRegion);
   const WiredObject object = reaches ? objectAt(c, point) : WiredObject();
   const WiredObject before = std::exchange(c.wiring.underPointer, object);

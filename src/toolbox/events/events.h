@@ -39,16 +39,19 @@ std::uint16_t messageModifierKeys();
 /// has taken last, as they may be up by now, or else as they are.
 std::uint16_t modifiersOfTakenKey();
 
-/// The mouse in the current port's own coordinates, for tracking loops: GetMousePosition knows
-/// nothing of an origin that has moved.
+/// The mouse on the screen, for tracking loops: it has stopped for them where the button went up,
+/// even if it goes on.
+PointVH followedMouse();
+/// The same in the current port's own coordinates: GetMousePosition knows nothing of an origin that
+/// has moved.
 PointVH mouseInPort();
 /// Where it was at the press that is being handled. It may have gone on since, and the button be up
 /// again.
 PointVH pressInPort();
 
-/// For tracking loops: whether the button is still down. First the others have their turn, timers
-/// too, and may dispose of what the loop works on. Its port stays the current one, unless that is
-/// closed.
+/// For tracking loops: whether to look at the mouse again. The button is still down, or was let go
+/// while timers had their turn. They and others may dispose of what the loop works on. Its port
+/// stays the current one, unless that is closed.
 bool isMouseStillHeld();
 
 /// With the time, the mouse and the modifier keys as they are now.

@@ -53,7 +53,12 @@ static PointVH inPort(PointVH onScreen) {
   GlobalToLocalPoint(&onScreen);
   return onScreen;
 }
-PointVH mouseInPort() { return inPort(mouseOnScreen()); }
+PointVH followedMouse() {
+  const PointVH now = mouseOnScreen();  // first: the button may go up meanwhile
+  const std::optional<POINT> release = pointOfWaitingRelease();
+  return release ? toPoint(*release) : now;
+}
+PointVH mouseInPort() { return inPort(followedMouse()); }
 PointVH pressInPort() { return inPort(toPoint(unpackPoint(GetMessagePos()))); }
 
 /// Message times wrap sooner than ticks do, so only the message's age counts.
@@ -244,9 +249,10 @@ bool isMouseStillHeld() {
   const CurrentPortScope loopsPort;
   const WaitScope waits;
   YieldTimeSlice();
+  const bool wasDown = isDown(VK_LBUTTON);
   // Films play by timers. With an application frame all messages come in the call below.
-  if (!platformGlue().frameCreated) dispatchTimerAndPainting();
-  return IsMouseButtonDown();
+  if (wasDown && !platformGlue().frameCreated) dispatchTimerAndPainting();
+  return IsMouseButtonDown() || (wasDown && pointOfWaitingRelease());
 }
 
 }  // namespace lumenfold

@@ -180,6 +180,13 @@ bool isButtonHeldAt(POINT onScreen) {
   return ownQueue()->keys[VK_LBUTTON] && ownQueue()->pressPoint == onScreen;
 }
 
+std::optional<POINT> pointOfWaitingRelease() {
+  const auto lock = lockGdi();
+  for (const UserDeed& each : input().deeds)
+    if (each.key == VK_LBUTTON && each.serial > input().lastPress.serial) return each.point;
+  return std::nullopt;
+}
+
 bool wasAltPressedAlone() {
   const auto lock = lockGdi();
   return std::exchange(ownQueue()->altWasAlone, false);
