@@ -218,6 +218,33 @@ TEST_F(PictureSlider, StaysWhenItsActionPaintsTheWholeWindow) {
   ControlDispose(slider);
 }
 
+TEST_F(PictureSlider, AndTheLevelSliderKeepWhatIsChosenWhileATimerSetsThemToAFilmsTime) {
+  static ControlHandle slider;
+  for (const int id :
+       {controlDefinition::slider + sliderWithoutSnapping, controlDefinition::levelSlider + 0}) {
+    slider = sheet.add(id, place, "", 0, 0, 1000);
+    const int row = thumbOf(slider).top + 6;
+    const POINT thumb = sheet.at(thumbOf(slider).left + 7, row), end = sheet.at(170, row);
+    const auto valueAfter = [&](auto drag) {
+      ControlSetValue(slider, 0);
+      ControlSheet::heard.clear();
+      drag();
+      user.finish();
+      return ControlGetValue(slider);
+    };
+    const auto plainDrag = [&] { user.drag(thumb, end); };
+    const int wanted = valueAfter(plainDrag);
+    EXPECT_GT(wanted, 500) << id;
+    SetTimer(sheet.native(), 1, 10, [](HWND, std::uint32_t, std::uintptr_t, std::uint32_t) {
+      if (ControlSheet::heard.empty()) ControlSetValue(slider, 1);
+    });
+    EXPECT_EQ(valueAfter(plainDrag), wanted) << id;
+    EXPECT_EQ(valueAfter([&] { user.dragInTimer(thumb, end, sheet.native()); }), wanted) << id;
+    KillTimer(sheet.native(), 1);
+    ControlDispose(slider);
+  }
+}
+
 TEST_F(PictureSlider, AndTheLevelSliderLeaveTheWindowToTheClientWhileTheyAreHeld) {
   const ApplicationFrameRecord frame{};
   ASSERT_TRUE(CreateApplicationFrame(&frame));  // then all messages come meanwhile

@@ -169,7 +169,7 @@ bool LevelSlider::drag(std::int16_t part, PointVH press) const {
   const std::int64_t start = value();
   setValue(start, true, true);
   bool rests = isInside(press, thumbBox()) && !isKeyCodeDown(keyCode::controlWithAlt);
-  return followMouse(control_, look_, press, [&](PointVH mouse) {
+  return followMouse(*this, control_, look_, press, [&](PointVH mouse) {
     if ((rests = rests && isInside(mouse, thumbBox()))) return;
     if (isKeyCodeDown(keyCode::alt))
       setValue(start + std::int64_t{mouse.h - press.h} * state().step, true);
@@ -186,7 +186,7 @@ bool LevelSlider::repeatSteps(int direction, PointVH press) const {
   constexpr int firstDelay = 10;
   int delay = firstDelay;
   std::uint32_t due = GetTickCount60();
-  return followMouse(control_, look_, press, [&](PointVH mouse) {
+  return followMouse(*this, control_, look_, press, [&](PointVH mouse) {
     if (!isInside(mouse, trackingArea())) {
       delay = firstDelay;
     } else if (isKeyCodeDown(keyCode::control) && state().controlKeySetsDefault) {

@@ -21,6 +21,9 @@ class LevelSlider {
   std::int16_t track() const;
   void findThumbRegion(ScanRegion** out, bool withBalloon) const;
   int neededHeight() const;
+  std::int64_t value() const;
+  /// With the balloon of a drag.
+  void show(std::int64_t value) const { setValue(value, true); }
   /// Until memory moves.
   LevelSliderState& state() const { return **levelSliderStateOf(control_); }
   const Rectangle& body() const { return body_; }
@@ -33,7 +36,6 @@ class LevelSlider {
 
   std::int64_t minimum() const;
   std::int64_t maximum() const;
-  std::int64_t value() const;
   std::int64_t range() const { return maximum() - minimum(); }
   void setValue(std::int64_t value, bool withBalloon, bool forced = false) const;
   std::optional<std::string> nameOf(std::int64_t value) const;

@@ -86,6 +86,15 @@ class PictureSlider {
     return 0;
   }
 
+  std::int64_t value() const { return (*control_)->value; }
+  void show(std::int64_t value) const {
+    (*control_)->value = static_cast<std::int16_t>(value);
+    const ChildPlaceScope place((*control_)->owner, windowOfControl(control_));
+    const ClipScope clip;
+    ClipPortToRect(&body_);
+    drawAll();
+  }
+
  private:
   // ---- Places
 
@@ -257,14 +266,6 @@ class PictureSlider {
     return snaps ? std::optional(nearTick) : std::nullopt;
   }
 
-  void show(std::int64_t value) const {
-    (*control_)->value = static_cast<std::int16_t>(value);
-    const ChildPlaceScope place((*control_)->owner, windowOfControl(control_));
-    const ClipScope clip;
-    ClipPortToRect(&body_);
-    drawAll();
-  }
-
   void moveThumbTo(int left) const {
     if (travel() > 0)
       show((*control_)->minimum + (travel() / 2 + range() * (left - track_.left)) / travel());
@@ -279,7 +280,7 @@ class PictureSlider {
     const int grip = isInside(press, thumb()) ? press.h - thumb().left : thumbWidth() / 2;
     int left = thumb().left;
     std::optional<int> lastMark;
-    followMouse(control, look, press, [&](PointVH mouse) {
+    followMouse(*this, control, look, press, [&](PointVH mouse) {
       if (isInside(mouse, slopArea())) {
         const int wanted = mouse.h - grip;
         int reached = std::max<int>(track_.left, std::min<int>(wanted, limit().right));

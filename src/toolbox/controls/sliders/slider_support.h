@@ -29,17 +29,27 @@ inline ScanRegion** regionOf(Word parameter) {
 /// Calls `follow` with the press, which may be over by now, and then with the mouse for as long as
 /// the button is held. False when the control has gone: both may run the client. `follow` takes the
 /// control's place in the window's port only to draw: each time films beside it may lose a frame.
-template <typename Follow>
-bool followMouse(ControlHandle control, ControlLookScope& look, PointVH press, Follow follow) {
+/// The value that it gives the slider stays: players set theirs to the film's time by a timer.
+template <typename Slider, typename Follow>
+bool followMouse(const Slider& slider, ControlHandle control, ControlLookScope& look, PointVH press,
+                 Follow follow) {
   const platform::HWND window = windowOfControl(control);
   const auto isHeld = [&look] {
     const ControlLookScope::Lent clients(look);
     return isMouseStillHeld();
   };
   const ChildPlaceScope clientsPlace((*control)->owner, nullptr);
-  follow(press);
-  while (isHeld() && platform::IsWindow(window)) follow(mouseInPort());
-  return platform::IsWindow(window);
+  std::optional<std::int64_t> chosen;
+  for (PointVH mouse = press;; mouse = mouseInPort()) {
+    const std::int64_t before = slider.value();
+    follow(mouse);
+    if (!platform::IsWindow(window)) return false;
+    if (slider.value() != before) chosen = slider.value();
+    const bool goesOn = isHeld();
+    if (!platform::IsWindow(window)) return false;
+    if (chosen && slider.value() != *chosen) slider.show(*chosen);
+    if (!goesOn) return true;
+  }
 }
 
 /// What a slider gives its ground: all of the place that clients spare. In a dialog they don't, and
