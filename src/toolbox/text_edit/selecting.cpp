@@ -99,6 +99,8 @@ class FollowedText {
 void followMouse(const FollowedText& followed, PointVH press, int tracked, bool byWords) {
   constexpr std::uint32_t pause = 10;  // milliseconds; also the pace of scrolling
   scrollTowards(OpenText(followed.handle()), press);
+  const TextEditCompanion& companion = **(*followed.handle())->companion;
+  const Span anchor{companion.anchorStart, companion.anchorEnd};
   for (std::uint32_t rest = 0; followed.isHeldAfter(rest); rest = pause) {
     const OpenText edit(followed.handle());
     const PointVH mouse = mouseInPort();
@@ -106,7 +108,9 @@ void followMouse(const FollowedText& followed, PointVH press, int tracked, bool 
     if (offset != edit->lastClickOffset) edit->lastClickOffset = -1;
     scrollTowards(edit, mouse);
     if (std::exchange(tracked, offset) == offset) continue;
-    hideCaret(edit);  // somebody may have let it blink
+    // Somebody may have let the caret blink, or added text, which moves the anchor.
+    hideCaret(edit);
+    edit.setAnchor(anchor, false);
     extendTo(edit, clickedRange(edit, offset, byWords));
   }
 }

@@ -11,6 +11,7 @@
 
 #include "support/desktop_user.h"
 #include "support/plain_pixels.h"
+#include "support/test_windows.h"
 
 using namespace lumenfold;
 using namespace lumenfold::plain;
@@ -254,6 +255,27 @@ TEST_P(PlainAndStyled, TheMouseSelects) {
   EXPECT_EQ(click(15, false, {9}), Selection(8, 18)) << "by words, and a return ends one";
   click(3, false);
   EXPECT_EQ(click(3, false), Selection(0, 3)) << "at the word's right edge";
+}
+
+TEST_P(PlainAndStyled, ASelectionEndsWhereTheMouseLetsGoWhileATimerAddsLines) {
+  static const Editor* log;
+  static int turns;
+  const platform::StoppedClock clock;
+  const TestWindow window({200, 200, 300, 300});
+  const Editor edit(GetParam(), "one two three\rfour five");
+  log = &edit, turns = 0;
+  platform::SetTimer(window.native(), 1, 10, [](auto...) {
+    const auto [start, end] = log->selection();
+    TextEditSetSelection(1000, 1000, *log);
+    TextEditInsert("\rnews", 5, *log);
+    TextEditSetSelection(start, end, *log);
+    const PointVH place = log->middleOf(++turns == 3 ? 2 : 16);
+    if (turns == 3 || turns == 6) desktop::moveMouse(place.h, place.v);
+    if (turns == 6) desktop::releaseMouse(), desktop::moveMouse(0, 0);
+  });
+  desktop::pressMouse();
+  TextEditClick(edit.middleOf(8), false, edit);
+  EXPECT_EQ(edit.selection(), Selection(8, 16));
 }
 
 TEST_P(PlainAndStyled, ArrowsMoveAndExtend) {
