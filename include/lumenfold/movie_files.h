@@ -83,7 +83,8 @@ inline constexpr Operation<2, 280, ErrorCode(FileReference)> ResourceFileRemoveB
 // movie of which only some data is lost opens: the answer is 0, and unresolvedDataReferenceError
 // stands in the error word. Its tracks that show something of a lost file are off until the movie
 // is opened anew, and so are pieces that are copied from them; with such tracks it flattens only
-// with flattenEnabledTracksOnly.
+// with flattenEnabledTracksOnly. A movie opens at the time at which it was saved, and a flattened
+// one at its start.
 
 /// Beside newMovieActive.
 inline constexpr std::uint32_t newMovieWithoutResolving = 2;   // data references stay as they are

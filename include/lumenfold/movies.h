@@ -68,7 +68,9 @@ inline constexpr Operation<2, 96, ErrorCode(Movie, MediaVisitor, Word reference)
 // ---- Playing -----------------------------------------------------------------------------------
 
 /// Runs the callbacks that wait, and lets a movie draw and feed its sound. Null: all active ones in
-/// turn, until the milliseconds (0: no limit) are used up; the next call goes on there.
+/// turn, until the milliseconds (0: no limit) are used up; the next call goes on there. Sound wants
+/// a turn every 0.4 seconds at least, and every 60 ms where the pieces of its track have gaps
+/// between them or differ in format: else parts of it are missing.
 inline constexpr Operation<2, 5, void(Movie, std::uint32_t milliseconds)> TaskMovies;
 /// One movie's turn. The flags reach the media handlers' idle; `drew` gets 1 when a track drew.
 inline constexpr Operation<2, 555, void(Movie, std::uint32_t idleFlags, std::uint32_t* drew)>
@@ -81,9 +83,9 @@ inline constexpr Operation<2, 9, void(Movie, bool)> MovieSetActive;
 inline constexpr Operation<2, 10, bool(Movie)> MovieIsActive;
 
 /// Makes the movie active, and plays it at its preferred rate. At its end it stays there: call
-/// MovieGoToStart before. While another movie sounds, up to 60 ms are missing at the beginning. To
-/// hear all, set the time back by as much after this call, even below 0; to follow the other movie
-/// without a gap, by what that has left.
+/// MovieGoToStart before. Right after the movie was opened, up to 25 ms are missing at the
+/// beginning, and while another one sounds up to 60. To hear all, set the time back by as much
+/// after this call, even below 0; to follow the other movie without a gap, by what that has left.
 inline constexpr Operation<2, 11, ErrorCode(Movie)> MovieStart;
 inline constexpr Operation<2, 12, void(Movie)> MovieStop;
 /// At the end that it runs towards. A movie that loops never is.

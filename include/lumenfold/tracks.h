@@ -53,6 +53,7 @@ inline constexpr Operation<2, 93, void(Track, FixedPoint* width, FixedPoint* hei
     TrackGetDimensions;
 inline constexpr Operation<2, 94, ErrorCode(Track, FixedPoint width, FixedPoint height)>
     TrackSetDimensions;
+/// The balance is the media handler's: MediaHandlerSetBalance.
 inline constexpr Operation<2, 84, std::int16_t(Track)> TrackGetVolume;
 inline constexpr Operation<2, 85, ErrorCode(Track, std::int16_t)> TrackSetVolume;
 
