@@ -6,9 +6,12 @@
 //
 // Each has a component (control_components.h) that shows it in a native child window, and that
 // window takes the clicks. In a window that is no dialog, buttons report them by WM_COMMAND, with
-// that child as lParam (SetClientWindowProcedure, ControlFindByNativeWindow). A click on a check
-// box, button or pop-up takes the keys there from another control, but not from the window itself:
-// kCtrlFocus does. A null control does nothing and reads as 0.
+// that child as lParam (SetClientWindowProcedure, ControlFindByNativeWindow). Check boxes and radio
+// buttons stand on white there, unless the window answers WM_CTLCOLORSTATIC with a brush. Scroll
+// bars report by WM_HSCROLL and WM_VSCROLL in every window. A click on a check box, button or
+// pop-up takes the keys there from another control, but not from the window itself: kCtrlFocus
+// does. What is typed while somebody holds a button, scroll bar, little arrows or a field is lost.
+// A null control does nothing and reads as 0.
 #pragma once
 
 #include <lumenfold/components.h>
@@ -108,7 +111,9 @@ inline constexpr Operation<0x0b, 3, void(ControlHandle)> ControlDispose;
 inline constexpr Operation<0x0b, 4, void(ToolboxWindow*)> ControlDisposeAll;
 
 /// For the controls made from now on. Null takes the family away. While a drag works,
-/// films in the same window wait: keep that short between two looks at the mouse.
+/// films in the same window wait: keep that short between two looks at the mouse, and call
+/// SleepAndPumpMessages there. Without an application frame IsMouseButtonDown pumps nothing: timers
+/// would stand still, and what the click has uncovered would stay blank.
 inline constexpr Operation<0x0b, 35, void(std::int16_t family, ControlDefinitionProc)>
     ControlRegisterDefinition;
 

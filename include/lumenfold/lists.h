@@ -53,7 +53,7 @@ struct ToolboxList {
   Rectangle view;  // local, without scroll bars
   ToolboxWindow* window;
   PointVH indent, cellSize;
-  Rectangle visibleCells;
+  Rectangle visibleCells;           // doesn't follow the user's scrolling: ListCellRect does
   Word verticalBar, horizontalBar;  // 1 when it scrolls that way
   std::uint8_t selectionFlags, active, reserved, listFlags;
   std::uint32_t clickTime;  // these four are the client's

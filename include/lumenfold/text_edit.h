@@ -146,7 +146,7 @@ inline constexpr Operation<0x27, 24, std::int16_t(PointVH, TextEditHandle)> Text
 /// At the bottom of the line.
 inline constexpr Operation<0x27, 25, PointVH(std::int16_t offset, TextEditHandle)>
     TextEditPointAtOffset;
-/// Both lines are included.
+/// Both lines are included, but never the empty one behind a return at the end.
 inline constexpr Operation<0x27, 36,
                            std::int32_t(std::int32_t last, std::int32_t first, TextEditHandle)>
     TextEditLinesHeight;

@@ -34,7 +34,10 @@ inline constexpr std::int16_t withMenuBar = 666;
 }  // namespace windowFrame
 
 /// Values of `behind`. Every window opens in front; these two make it a dialog's, owned by the
-/// front window or by none.
+/// front window or by none. Such a window, and one with the frame `dialog`, `plain` or
+/// `movableDialog`, turns grey each time it shows: set its background after that. What is drawn in
+/// it covers its controls: call ControlDrawAll afterwards. The outline of a field comes back only
+/// with ControlHide and ControlShow.
 inline constexpr Word inFront = -1, asOwnedDialog = -2, asOwnerlessDialog = -3;
 
 /// The storage stays the caller's; null: the library finds some. The bounds give the frame's top
