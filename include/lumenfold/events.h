@@ -127,7 +127,9 @@ inline constexpr Operation<0x0e, 23, std::int32_t()> GetDoubleClickTime23;
 // ---- For clients with a message loop of their own
 
 /// Makes the event of a message; the point of a click is written back into the message. 1 when it
-/// was a close command that the message's window should not act on, else 0.
+/// was a close command that the message's window should not act on, else 0. While somebody holds a
+/// control or a title bar, windows are painted by their procedures alone: draw on WM_PAINT there,
+/// or what was uncovered stays blank.
 inline constexpr Operation<0x1d, 10, std::int32_t(platform::MSG*, ToolboxEvent* out)>
     TranslateNativeMessage;
 /// Dispatches one waiting message, or sleeps 10 ms and answers 0. WM_QUIT stays for the client.

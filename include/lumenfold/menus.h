@@ -116,15 +116,19 @@ inline constexpr Operation<0x16, 35, void(Handle barResource)> MenuInstallBarLis
 /// Start-up does it.
 inline constexpr Operation<0x16, 43, void()> StartMenuManager;
 
-// ---- Showing and choosing
+// ---- Showing and choosing. A native bar is a copy of the menus. Don't build it anew while a menu
+// is open, or clicks on the items do nothing. The window's procedure hears WM_ENTERMENULOOP, when
+// it still may, then WM_EXITMENULOOP, and only then of the choice, by WM_COMMAND: so a timer that
+// it sets at WM_EXITMENULOOP can build the bar.
 
-/// Builds the active window's bar anew, if it is one that has the application frame's. When the bar
-/// needs one more row, the window's contents lose that height, also when the window first shows:
-/// set its size after that.
+/// Builds the active window's bar anew, if it is one that has the application frame's. Opening a
+/// menu there does the same. When the bar needs one more row, the window's contents lose that
+/// height, also when the window first shows: set its size after that.
 inline constexpr Operation<0x16, 31, void()> RedrawMenuBar;
 inline constexpr Operation<0x16, 32, void()> RedrawMenuBar32;
 inline constexpr Operation<0x16, 39, void()> RedrawMenuBar39;
-/// Puts the list's menus in front of those that the window's bar has; null when it has no bar.
+/// Puts the list's menus in front of those that the window's bar has; null when it has no bar. To
+/// build it anew after a change, take them out before (platform::DeleteMenu).
 inline constexpr Operation<0x17, 2, platform::HMENU(platform::HWND)> BuildNativeMenuBar;
 
 /// The choice behind a mouse-down in the menu bar.
