@@ -17,7 +17,7 @@ int splitIntoFreeEntries(Clustering& clustering, const EntrySet& free) {
   int splits = 0;
   std::size_t next = 0;
   for (const bool keptOnly : {true, false}) {
-    for (; splits < static_cast<int>(free.count()); ++splits, ++next) {
+    while (splits < static_cast<int>(free.count())) {
       while (!free[next]) ++next;
       const auto worst =
           clustering.worstEntry([&](std::size_t i) { return !keptOnly || !free[i]; });
@@ -25,7 +25,8 @@ int splitIntoFreeEntries(Clustering& clustering, const EntrySet& free) {
       const Vector held = clustering.entries[*worst];
       clustering.split(*worst, next);
       if (!free[*worst]) clustering.entries[*worst] = held;
-      if (clustering.cells[next].count == 0) break;
+      // A cell of equal vectors gives none away, and is exact from then on.
+      if (clustering.cells[next].count != 0) ++splits, ++next;
     }
   }
   return splits;

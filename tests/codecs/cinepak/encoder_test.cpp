@@ -139,6 +139,28 @@ TEST(CinepakEncoder, BringsAFlatColourBackWithinTwo) {
   }
 }
 
+TEST(CinepakEncoder, GivesPlainAreasColoursOfTheirOwnAlsoInLaterStripsAndFrames) {
+  constexpr std::uint32_t colors[] = {0x0000FF, 0x00FF00, 0xFFFF00, 0xFFFFFF};
+  const struct {
+    int width, height, top;
+    bool inter;
+  } cases[] = {{240, 240, 120, false}, {96, 24, 0, true}};  // the first has two strips
+  for (const auto& each : cases) {
+    const TestImage tiles = paintedImage(each.width, each.height, [&](int x, int y) {
+      const bool inTile = x < 96 && x % 24 < 16 && y >= each.top && y < each.top + 16;
+      return inTile ? colors[x / 24] : 0;
+    });
+    Stream stream(each.width, each.height);
+    stream.task.quality = 1024;
+    if (each.inter) stream.add(TestImage(each.width, each.height), false);
+    ASSERT_EQ(stream.add(tiles, each.inter).inter, each.inter);
+    const auto middles = [&](const TestImage& image) {
+      return paintedImage(4, 1, [&](int x, int) { return image.at(24 * x + 8, each.top + 8); });
+    };
+    EXPECT_LE(largestDifference(middles(stream.plain.image()), middles(tiles)), 2) << each.inter;
+  }
+}
+
 TEST(CinepakEncoder, KeepsToADataRate) {
   Stream stream(96, 64);
   stream.task.rate = {.bytesPerSecond = 20 * 1024, .frameDuration = 100, .firstFrame = true};
