@@ -1,6 +1,6 @@
 // Files. A file has a data fork and a resource fork; each open fork has a reference number and a
 // position of its own. Names are Windows paths ("C:\movies\first.mov"), which match in any case.
-// One of more than 255 bytes is cut, and then names another file.
+// Longer than 255 bytes they don't fit: a FileSpec then names no file, and a CountedString another.
 #pragma once
 
 #include <lumenfold/calls.h>
@@ -19,7 +19,7 @@ struct FileSpec {
 
   FileSpec() = default;
   explicit FileSpec(std::string_view path) { setPath(path); }
-  void setPath(std::string_view path) { storeCounted(name, path); }
+  void setPath(std::string_view path) { storeCounted(name, path.size() < sizeof name ? path : ""); }
   std::string_view path() const { return textOf(name); }
 };
 

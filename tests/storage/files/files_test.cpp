@@ -207,6 +207,19 @@ TEST_F(Files, SpecsAndAccess) {
   EXPECT_EQ(GetDriveVolumeInfo(&block), parameterError);
 }
 
+TEST_F(Files, APathThatIsTooLongNamesNone) {
+  const std::string longest(255 - folder.path("").size(), 'n');
+  folder.write(longest, "first part");
+  const FileSpec first = folder.spec(longest), second = folder.spec(longest + ", second part");
+  FileReference file;
+  EXPECT_EQ(OpenFileSpecDataFork(&second, FilePermission::read, &file), fileNotFoundError);
+  EXPECT_EQ(DeleteFileSpec(&second), fileNotFoundError);
+  EXPECT_EQ(CreateFileFromSpec(&second, 0, 0, 0), fileNotFoundError);
+  EXPECT_EQ(folder.count(), 1u);
+  EXPECT_EQ(DeleteFileSpec(&first), noError);
+  EXPECT_EQ(folder.count(), 0u);
+}
+
 TEST_F(Files, AFailingDiskIsReported) {
   folder.write("a", "1234");
   const FileReference file = open("a");
