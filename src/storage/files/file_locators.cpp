@@ -49,7 +49,7 @@ ErrorCode newFromFullPath(const std::string& path, std::int32_t directory, Handl
 ErrorCode newLocator(const FileSpec* base, const FileSpec* target, Handle* out) {
   if (!out) return parameterError;
   *out = nullptr;
-  if (!target) return parameterError;
+  if (!target || target->path().empty()) return parameterError;
   const std::string path = colonPathOf(target);
   return newHandle(writeLocator(baseFor(path, base), path, 0, target->directory), out);
 }

@@ -215,6 +215,8 @@ TEST_F(Files, APathThatIsTooLongNamesNone) {
   EXPECT_EQ(OpenFileSpecDataFork(&second, FilePermission::read, &file), fileNotFoundError);
   EXPECT_EQ(DeleteFileSpec(&second), fileNotFoundError);
   EXPECT_EQ(CreateFileFromSpec(&second, 0, 0, 0), fileNotFoundError);
+  Handle locator;
+  EXPECT_EQ(MakeFileLocator(&second, &locator, false), fileNotFoundError);
   EXPECT_EQ(folder.count(), 1u);
   EXPECT_EQ(DeleteFileSpec(&first), noError);
   EXPECT_EQ(folder.count(), 0u);
