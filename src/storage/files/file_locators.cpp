@@ -67,7 +67,7 @@ ErrorCode updateLocator(const FileSpec* base, const FileSpec* target, Handle loc
                         std::uint8_t* changed) {
   if (changed) *changed = 0;
   const auto old = readLocator(bytesOf(locator));
-  if (!old || !target) return parameterError;
+  if (!old || !target || target->path().empty()) return parameterError;
   const std::string path = colonPathOf(target);
   auto record = writeLocator(baseFor(path, base), path, old->userType, target->directory);
   const auto bytes = bytesOf(locator);

@@ -217,6 +217,9 @@ TEST_F(Files, APathThatIsTooLongNamesNone) {
   EXPECT_EQ(CreateFileFromSpec(&second, 0, 0, 0), fileNotFoundError);
   Handle locator;
   EXPECT_EQ(MakeFileLocator(&second, &locator, false), fileNotFoundError);
+  ASSERT_EQ(MakeFileLocator(&first, &locator, false), noError);
+  EXPECT_EQ(UpdateFileLocator(nullptr, &second, locator, nullptr), parameterError);
+  DestroyHandle(locator);
   EXPECT_EQ(folder.count(), 1u);
   EXPECT_EQ(DeleteFileSpec(&first), noError);
   EXPECT_EQ(folder.count(), 0u);
