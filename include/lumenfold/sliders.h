@@ -25,7 +25,8 @@ inline constexpr std::int16_t sliderPart = 130;
 // ---- controlDefinition::levelSlider: ticks with values, and a balloon while it is dragged. Who
 // wants to follow the drag asks for the value from a timer (platform::SetTimer). A title stands in
 // the lower left corner; a new one shows once the slider is hidden and shown again. Both sliders
-// keep the background that the port has when they are made.
+// keep the background that the port has when they are made, and while they are dragged, the value
+// that somebody has chosen: a timer may go on setting them to a film's time.
 
 /// Where a level slider was hit, beside thumbPart.
 inline constexpr std::int16_t trackPart = 1, leftOfThumbPart = 22, rightOfThumbPart = 23;

@@ -55,6 +55,7 @@ struct Bar {
   Rectangle sizeLimits = {};
   int sizelessWidth = usualSizelessWidth;
 
+  std::uint64_t followedPress = 0;   // numberOfLastPress at the click
   Part pressed = noPart;             // the thumb too, while it is dragged
   std::optional<int> heldDirection;  // what the play button shows during a press
   bool thumbDrawn = false, needsRedraw = false;

@@ -112,18 +112,37 @@ TEST_F(Player, TheThumbMovesAloneAndAtMostTwiceASecond) {
 
 TEST_F(Player, TheThumbAndButtonsEndWhereTheMouseLetsGoWhileATimerWorks) {
   open();
+  MovieControllerEnableEditing(controller, true);
+  constexpr int playButton = 8, forwardButton = 312;
   for (const bool inTimer : {false, true}) {
     const auto drag = [&](POINT from, POINT to) {
       inTimer ? user.dragInTimer(from, to, GetNativeWindowHandle(window))
               : void(user.drag(from, to));
-      run();
+      user.letGo(VK_SHIFT), run();
     };
-    goTo(0);
+    select(0, 0), goTo(0);
     drag(at(35), at(160));
     EXPECT_NEAR(time(), 600, 50) << inTimer;
-    drag(at(8), at(8, barRow - 40));
+    user.hold(VK_SHIFT), drag(at(160), at(220));
+    EXPECT_NEAR(selection().second, 290, 50) << inTimer;
+    goTo(0), drag(at(forwardButton), at(forwardButton));
+    EXPECT_EQ(time(), 60) << inTimer;
+    drag(at(playButton), at(playButton, barRow - 40));
     EXPECT_EQ(rate(), 0) << inTimer;
   }
+}
+
+TEST_F(Player, AClickThatWaitsBehindADragTakesItNowhere) {
+  open();
+  user.press(at(35)).moveTo(at(160)).wait(100).then([this] {
+    SetTimer(GetNativeWindowHandle(window), 99, 1, [](HWND own, auto, std::uintptr_t id, auto) {
+      KillTimer(own, id);
+      desktop::releaseMouse(), desktop::moveMouse(0, 0);
+      desktop::pressMouse(), desktop::releaseMouse();
+    });
+  });
+  user.wait(100), run();
+  EXPECT_NEAR(time(), 600, 50);
 }
 
 TEST_F(Player, TheColoursFollowTheSystemsButtons) {

@@ -58,7 +58,8 @@ class DesktopUser : private ClockStoppedOnce, public platform::ScriptedUser {
     wait(100);
   }
 
-  /// A drag that is over, with the mouse gone, before a timer of the program has done its work.
+  /// A drag that is over, with the mouse gone and no key held, long before a timer of the program
+  /// has done its work.
   void dragInTimer(platform::POINT from, platform::POINT to, platform::HWND window) {
     static platform::POINT end;
     end = to;
@@ -69,6 +70,9 @@ class DesktopUser : private ClockStoppedOnce, public platform::ScriptedUser {
                            platform::desktop::moveMouse(end.x, end.y);
                            platform::desktop::releaseMouse();
                            platform::desktop::moveMouse(0, 0);
+                           for (const int key : {platform::VK_SHIFT, platform::VK_MENU})
+                             platform::desktop::releaseKey(key);
+                           platform::letTimePass(600);
                          });
     });
     wait(100);

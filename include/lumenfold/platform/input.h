@@ -29,6 +29,8 @@ std::int32_t ShowCursor(bool show);
 /// In screen coordinates.
 bool GetCursorPos(POINT* position);
 
+/// Another one each time that the button goes down.
+std::uint64_t numberOfLastPress();
 /// Where the button was let go, while no thread has taken that message: the mouse may have gone on.
 std::optional<POINT> pointOfWaitingRelease();
 

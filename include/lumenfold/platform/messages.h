@@ -212,7 +212,9 @@ std::uint32_t GetMessagePos();
 /// One number from 0xC000 on for each name, whatever its case.
 std::uint32_t RegisterWindowMessageA(const char* name);
 
-/// Timers follow clock.h. Setting one again starts it anew; 0 when there is no such window.
+/// Timers follow clock.h. Setting one again starts it anew; 0 when there is no such window. They
+/// run on while a slider, a text selection or a movie's bar is held: one that takes messages
+/// itself, or shows an alert, may end the drag where the mouse was before.
 using TIMERPROC = void (*)(HWND, std::uint32_t message, std::uintptr_t id, std::uint32_t time);
 std::uintptr_t SetTimer(HWND window, std::uintptr_t id, std::uint32_t milliseconds, TIMERPROC);
 bool KillTimer(HWND window, std::uintptr_t id);

@@ -70,7 +70,9 @@ bool trackButton(Controller& c, Part part, PointVH point, const ButtonActions& a
   for (;; point = mouseIn(c.bar.window)) {
     const bool changed = std::exchange(inside, isInside(point, area)) != isInside(point, area);
     if (changed) drawPressed(c, part, inside);
-    if (inside && (changed || (actions.repeat != Repeat::never && hasCome(nextRepeat + 1)))) {
+    const bool repeats =
+        actions.repeat != Repeat::never && hasCome(nextRepeat + 1) && PollMouseButton();
+    if (inside && (changed || repeats)) {
       perform(c, actions.onEntering.number, actions.onEntering.parameter);
       pause = std::max(pause - speedUp, shortestPause);
       nextRepeat = GetTickCount60() + pause;

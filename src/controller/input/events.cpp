@@ -138,7 +138,11 @@ PointVH mouseIn(DrawingPort* window) {
   return window ? localIn(window, followedMouse()) : PointVH{};  // null once the player is closed
 }
 
-bool isHeld(const Controller& c) { return isMouseStillHeld() && !c.closed; }
+std::uint16_t heldModifiers(std::uint16_t before) {
+  return PollMouseButton() ? currentModifiers() : before;
+}
+
+bool isHeld(const Controller& c) { return isMouseStillHeld(c.bar.followedPress) && !c.closed; }
 
 bool handleEvent(Controller& c, const ToolboxEvent* event) {
   if (event->what == keyDownEvent) c.editing.namedInMenu = false;
@@ -201,6 +205,7 @@ bool onClick(Controller& c, DrawingPort* window, PointVH where, std::uint32_t wh
 
 bool handleMouseDown(Controller& c, const ToolboxEvent& event) {
   const auto* window = fromWord<DrawingPort*>(event.message);
+  c.bar.followedPress = platform::numberOfLastPress();
   releaseWiredObject(c, mouseOnScreen());
   return (window == c.bar.window && clickInBar(c, event)) ||
          (window == c.display.window && clickInMovie(c, event));

@@ -25,6 +25,8 @@ std::uint16_t currentModifiers();
 /// controller; and then where it is.
 bool isHeld(const Controller& c);
 PointVH mouseIn(DrawingPort* window);
+/// The keys, too, or those before once the button is up: they may be let go with it.
+std::uint16_t heldModifiers(std::uint16_t before);
 
 /// The loudest that the user can choose: more with shift.
 constexpr int loudestVolume(std::uint16_t modifiers) {

@@ -72,7 +72,7 @@ void resize(Controller& c, PointVH point, std::uint16_t modifiers) {
 void trackSizeBox(Controller& c, PointVH point, std::uint16_t modifiers) {
   while (isHeld(c) && c.movie) {
     const PointVH lastPoint = std::exchange(point, mouseIn(c.bar.window));
-    const std::uint16_t lastModifiers = std::exchange(modifiers, currentModifiers());
+    const std::uint16_t lastModifiers = std::exchange(modifiers, heldModifiers(modifiers));
     if (point != lastPoint || modifiers != lastModifiers) resize(c, point, modifiers);
     onIdle(c);
   }

@@ -60,7 +60,7 @@ void followPointer(Controller& c, PointVH point, std::uint16_t modifiers, bool o
     if (!isHeld(c)) return;
     const PointVH lastPoint = std::exchange(point, mouseIn(c.bar.window));
     moved = point != lastPoint;
-    lastModifiers = std::exchange(modifiers, currentModifiers());
+    lastModifiers = std::exchange(modifiers, heldModifiers(modifiers));
   }
 }
 
@@ -137,14 +137,15 @@ void trackSlider(Controller& c, PointVH point, std::uint16_t modifiers) {
 void trackShuttle(Controller& c, PointVH point) {
   const Shuttle shuttle(c);
   const std::int64_t rateAtPress = c.playback.rate, preferred = preferredRate(c);
+  std::uint16_t modifiers = currentModifiers();
   std::optional<std::int64_t> lastRate;
   c.playback.staysAtEnds = true;
-  for (;; point = mouseIn(c.bar.window)) {
+  for (;; point = mouseIn(c.bar.window), modifiers = heldModifiers(modifiers)) {
     const std::int64_t rate =
         shuttle.reaches(point) ? shuttle.speedAt(point.h) * preferred / fixedOne : rateAtPress;
     if (std::exchange(lastRate, rate) != rate) {
       shuttle.draw(c, preferred != 0 ? rate * fixedOne / preferred : 0);
-      if (currentModifiers() & shift && !c.selecting.anchor) anchorSelection(c);
+      if (modifiers & shift && !c.selecting.anchor) anchorSelection(c);
       perform(c, rate != 0 && c.playback.rate == 0 ? action::prerollAndPlay : action::play,
               std::clamp<std::int64_t>(rate, -INT32_MAX, INT32_MAX));
     }

@@ -49,10 +49,11 @@ PointVH mouseInPort();
 /// again.
 PointVH pressInPort();
 
-/// For tracking loops: whether to look at the mouse again. The button is still down, or was let go
-/// while timers had their turn. They and others may dispose of what the loop works on. Its port
-/// stays the current one, unless that is closed.
-bool isMouseStillHeld();
+/// For tracking loops, with numberOfLastPress as it was when they began: whether to look at the
+/// mouse again. The button is still down, or was let go while timers had their turn: a last look
+/// then, which follows the mouse and does nothing else. They and others may dispose of what the
+/// loop works on. Its port stays the current one, unless that is closed.
+bool isMouseStillHeld(std::uint64_t press);
 
 /// With the time, the mouse and the modifier keys as they are now.
 ToolboxEvent eventOfNow(std::uint16_t what, Word message);

@@ -245,14 +245,14 @@ const OperationList translationOperations{operations};
 
 }  // namespace
 
-bool isMouseStillHeld() {
+bool isMouseStillHeld(std::uint64_t press) {
   const CurrentPortScope loopsPort;
   const WaitScope waits;
   YieldTimeSlice();
-  const bool wasDown = isDown(VK_LBUTTON);
-  // Films play by timers. With an application frame all messages come in the call below.
-  if (wasDown && !platformGlue().frameCreated) dispatchTimerAndPainting();
-  return IsMouseButtonDown() || (wasDown && pointOfWaitingRelease());
+  if (!IsMouseButtonDown() || numberOfLastPress() != press) return false;
+  if (platformGlue().frameCreated) return true;  // all messages have come in the call above
+  dispatchTimerAndPainting();                    // films play by timers
+  return numberOfLastPress() == press && (isDown(VK_LBUTTON) || pointOfWaitingRelease());
 }
 
 }  // namespace lumenfold

@@ -4,10 +4,12 @@
 
 #include <lumenfold/os_utilities.h>
 #include <lumenfold/platform/clock.h>
+#include <lumenfold/platform/input.h>
 #include <lumenfold/text_utilities.h>
 
 #include <cstdlib>
 
+#include "drawing/geometry/rectangles.h"
 #include "frame/operations.h"
 #include "frame/threads/library_lock.h"
 #include "toolbox/events/events.h"
@@ -86,11 +88,12 @@ class FollowedText {
   bool isHeldAfter(std::uint32_t pause) const {
     const WaitScope waits;
     platform::sleepOnClock(pause);
-    return isMouseStillHeld() && isOpen();
+    return isMouseStillHeld(ownPress_) && isOpen();
   }
 
  private:
   const CurrentPortScope callersPort_;
+  const std::uint64_t ownPress_ = platform::numberOfLastPress();
   const TextEditHandle handle_;
   TextEditCompanion** const companion_;
   const DrawingPort* port_;
@@ -99,14 +102,18 @@ class FollowedText {
 void followMouse(const FollowedText& followed, PointVH press, int tracked, bool byWords) {
   constexpr std::uint32_t pause = 10;  // milliseconds; also the pace of scrolling
   scrollTowards(OpenText(followed.handle()), press);
+  bool scrolls = false;
   const TextEditCompanion& companion = **(*followed.handle())->companion;
   const Span anchor{companion.anchorStart, companion.anchorEnd};
   for (std::uint32_t rest = 0; followed.isHeldAfter(rest); rest = pause) {
     const OpenText edit(followed.handle());
     const PointVH mouse = mouseInPort();
+    if (scrolls && !isInside(mouse, edit->view) && !PollMouseButton()) return;  // no line more
     const int offset = offsetOfPoint(edit, mouse);
     if (offset != edit->lastClickOffset) edit->lastClickOffset = -1;
+    const Rectangle before = edit->destination;
     scrollTowards(edit, mouse);
+    scrolls = edit->destination != before;
     if (std::exchange(tracked, offset) == offset) continue;
     // Somebody may have let the caret blink, or added text, which moves the anchor.
     hideCaret(edit);

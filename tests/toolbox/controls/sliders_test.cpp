@@ -240,9 +240,29 @@ TEST_F(PictureSlider, AndTheLevelSliderKeepWhatIsChosenWhileATimerSetsThemToAFil
     });
     EXPECT_EQ(valueAfter(plainDrag), wanted) << id;
     EXPECT_EQ(valueAfter([&] { user.dragInTimer(thumb, end, sheet.native()); }), wanted) << id;
+    SetTimer(sheet.native(), 1, 10, [](auto...) {
+      if (ControlGetValue(slider) < 600 || !ControlSheet::heard.empty()) return;
+      ControlSetMaximum(slider, 100);  // a shorter film begins
+      ControlSetValue(slider, 0);
+    });
+    EXPECT_LE(valueAfter(plainDrag), 100) << id;
     KillTimer(sheet.native(), 1);
     ControlDispose(slider);
   }
+}
+
+TEST_F(PictureSlider, AndTheLevelSliderCountNothingBehindTheReleaseWhileATimerWorks) {
+  const ControlHandle slider = sheet.add(controlDefinition::levelSlider, place, "", 0, 0, 100);
+  const int row = thumbOf(slider).top + 6;
+  const POINT beside = sheet.at(200, row + 7);
+  user.dragInTimer(beside, beside, sheet.native());
+  user.finish();
+  EXPECT_EQ(ControlGetValue(slider), 2);  // steps; the second one comes after 167 ms
+  const int middle = thumbOf(slider).left + 7;
+  user.hold(VK_MENU);
+  user.dragInTimer(sheet.at(middle, row), sheet.at(middle + 20, row), sheet.native());
+  user.finish();
+  EXPECT_EQ(ControlGetValue(slider), 22);
 }
 
 TEST_F(PictureSlider, AndTheLevelSliderLeaveTheWindowToTheClientWhileTheyAreHeld) {

@@ -278,6 +278,27 @@ TEST_P(PlainAndStyled, ASelectionEndsWhereTheMouseLetsGoWhileATimerAddsLines) {
   EXPECT_EQ(edit.selection(), Selection(8, 16));
 }
 
+TEST_P(PlainAndStyled, AScrollingSelectionEndsWithTheButtonWhileATimerWorks) {
+  static Selection atRelease;
+  static const Editor* text;
+  static int turns;
+  const platform::StoppedClock clock;
+  const TestWindow window({200, 200, 300, 300});
+  const Editor edit(GetParam(), std::string(200, '\r'));
+  text = &edit, turns = 0;
+  TextEditSetAutoView(true, edit);
+  platform::SetTimer(window.native(), 1, 10, [](auto...) {
+    if (++turns == 3) desktop::moveMouse(210, 900);
+    if (turns != 9) return;
+    atRelease = text->selection();
+    desktop::moveMouse(211, 901), desktop::releaseMouse();
+  });
+  desktop::pressMouse();
+  TextEditClick(edit.middleOf(2), false, edit);
+  EXPECT_GT(atRelease.second, 10);
+  EXPECT_EQ(edit.selection(), atRelease);
+}
+
 TEST_P(PlainAndStyled, ArrowsMoveAndExtend) {
   const Editor edit(GetParam(), "aaaa bbbb\ra\raaaa bbbb");
   TextEditActivate(edit);

@@ -180,6 +180,11 @@ bool isButtonHeldAt(POINT onScreen) {
   return ownQueue()->keys[VK_LBUTTON] && ownQueue()->pressPoint == onScreen;
 }
 
+std::uint64_t numberOfLastPress() {
+  const auto lock = lockGdi();
+  return input().lastPress.serial;
+}
+
 std::optional<POINT> pointOfWaitingRelease() {
   const auto lock = lockGdi();
   for (const UserDeed& each : input().deeds)

@@ -168,14 +168,17 @@ bool LevelSlider::drag(std::int16_t part, PointVH press) const {
   const int steps = part == trackPart && state().snapsTrackClicks ? state().ticksShown : 0;
   const std::int64_t start = value();
   setValue(start, true, true);
-  bool rests = isInside(press, thumbBox()) && !isKeyCodeDown(keyCode::controlWithAlt);
+  KeyMap keys;
+  GetModifierKeyMap(&keys);
+  bool rests = isInside(press, thumbBox()) && !keys.isDown(keyCode::controlWithAlt);
   return followMouse(*this, control_, look_, press, [&](PointVH mouse) {
+    if (PollMouseButton()) GetModifierKeyMap(&keys);  // they may be let go with it
     if ((rests = rests && isInside(mouse, thumbBox()))) return;
-    if (isKeyCodeDown(keyCode::alt))
+    if (keys.isDown(keyCode::alt))
       setValue(start + std::int64_t{mouse.h - press.h} * state().step, true);
     else if (!isInside(mouse, trackingArea()))
       setValue(start, true);
-    else if (isKeyCodeDown(keyCode::control) && state().controlKeySetsDefault)
+    else if (keys.isDown(keyCode::control) && state().controlKeySetsDefault)
       setValue(state().defaultValue, true);
     else
       setValue(valueAt(mouse.h, steps), true);
@@ -186,7 +189,9 @@ bool LevelSlider::repeatSteps(int direction, PointVH press) const {
   constexpr int firstDelay = 10;
   int delay = firstDelay;
   std::uint32_t due = GetTickCount60();
+  bool isFirst = true;
   return followMouse(*this, control_, look_, press, [&](PointVH mouse) {
+    if (!std::exchange(isFirst, false) && !PollMouseButton()) return;
     if (!isInside(mouse, trackingArea())) {
       delay = firstDelay;
     } else if (isKeyCodeDown(keyCode::control) && state().controlKeySetsDefault) {

@@ -22,8 +22,10 @@ class LevelSlider {
   void findThumbRegion(ScanRegion** out, bool withBalloon) const;
   int neededHeight() const;
   std::int64_t value() const;
-  /// With the balloon of a drag.
-  void show(std::int64_t value) const { setValue(value, true); }
+  /// Through a turn of the client's timers, which may have given it another film's range.
+  void keep(std::int64_t chosen) const {
+    if (minimum() <= chosen && chosen <= maximum()) setValue(chosen, true);
+  }
   /// Until memory moves.
   LevelSliderState& state() const { return **levelSliderStateOf(control_); }
   const Rectangle& body() const { return body_; }

@@ -87,12 +87,12 @@ class PictureSlider {
   }
 
   std::int64_t value() const { return (*control_)->value; }
-  void show(std::int64_t value) const {
-    (*control_)->value = static_cast<std::int16_t>(value);
-    const ChildPlaceScope place((*control_)->owner, windowOfControl(control_));
-    const ClipScope clip;
-    ClipPortToRect(&body_);
-    drawAll();
+  /// Not where the client has taken the slider away, or given it a shorter film's range.
+  void keep(std::int64_t chosen) const {
+    const ToolboxControl& record = **control_;
+    const auto [low, high] = std::minmax<std::int64_t>({record.minimum, record.maximum});
+    if (record.visible && record.hilite != inactiveHilite && low <= chosen && chosen <= high)
+      show(chosen);
   }
 
  private:
@@ -264,6 +264,14 @@ class PictureSlider {
                        std::abs(wanted - nearTick) < (mark(1) - mark(0)) >> 1;
     last = snaps ? std::nullopt : std::optional(next);
     return snaps ? std::optional(nearTick) : std::nullopt;
+  }
+
+  void show(std::int64_t value) const {
+    (*control_)->value = static_cast<std::int16_t>(value);
+    const ChildPlaceScope place((*control_)->owner, windowOfControl(control_));
+    const ClipScope clip;
+    ClipPortToRect(&body_);
+    drawAll();
   }
 
   void moveThumbTo(int left) const {

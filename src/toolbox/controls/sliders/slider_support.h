@@ -34,9 +34,9 @@ template <typename Slider, typename Follow>
 bool followMouse(const Slider& slider, ControlHandle control, ControlLookScope& look, PointVH press,
                  Follow follow) {
   const platform::HWND window = windowOfControl(control);
-  const auto isHeld = [&look] {
+  const auto isHeld = [&look, ownPress = platform::numberOfLastPress()] {
     const ControlLookScope::Lent clients(look);
-    return isMouseStillHeld();
+    return isMouseStillHeld(ownPress);
   };
   const ChildPlaceScope clientsPlace((*control)->owner, nullptr);
   std::optional<std::int64_t> chosen;
@@ -47,7 +47,8 @@ bool followMouse(const Slider& slider, ControlHandle control, ControlLookScope& 
     if (slider.value() != before) chosen = slider.value();
     const bool goesOn = isHeld();
     if (!platform::IsWindow(window)) return false;
-    if (chosen && slider.value() != *chosen) slider.show(*chosen);
+    if (chosen && slider.value() != *chosen) slider.keep(*chosen);
+    if (chosen != slider.value()) chosen.reset();
     if (!goesOn) return true;
   }
 }
