@@ -145,6 +145,21 @@ TEST_F(Player, AClickThatWaitsBehindADragTakesItNowhere) {
   EXPECT_NEAR(time(), 600, 50);
 }
 
+TEST_F(Player, APullOfTheVolumeCountsFromItsPress) {
+  addSoundTrack(movie);
+  open();
+  constexpr int volumeButton = 8;
+  const int before = MovieGetVolume(movie);
+  user.click(at(volumeButton)), run();
+  EXPECT_EQ(MovieGetVolume(movie), before);
+  user.then([this] {  // it is over before the slider shows
+    const POINT from = at(volumeButton), to = at(volumeButton, barRow + 30);
+    desktop::moveMouse(from.x, from.y), desktop::pressMouse(), desktop::moveMouse(to.x, to.y);
+  });
+  user.wait(100).release(), run();
+  EXPECT_LT(MovieGetVolume(movie), before);
+}
+
 TEST_F(Player, TheColoursFollowTheSystemsButtons) {
   open();
   desktop::setButtonColors(0xD0A060, 0x102080);

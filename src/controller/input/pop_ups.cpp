@@ -238,13 +238,16 @@ void trackVolume(Controller& c, PointVH point, std::uint16_t modifiers) {
                      {click.top, click.left});
   if (!window) return;
   drawPressed(c, volumeButton, true);
+  const auto volumeUnder = [&](PointVH mouse) {
+    const bool near = isInside(mouse, inset(slider.frame(), -reach, -reach));
+    return near ? slider.volumeAt(mouse.v) : atPress;
+  };
+  const int underPress = volumeUnder(localIn(window, {click.top, click.left}));
   for (std::optional<int> shown; isHeld(c); MovieControllerIdle(c.target)) {
-    point = mouseIn(window);
-    const bool near = isInside(point, inset(slider.frame(), -reach, -reach));
-    const int volume = near ? slider.volumeAt(point.v) : atPress;
+    const int volume = volumeUnder(mouseIn(window));
     if (shown == volume) continue;
     slider.draw(window, volume);
-    if (std::exchange(shown, volume))
+    if (std::exchange(shown, volume).value_or(underPress) != volume)
       MovieControllerPerformAction(c.target, action::setVolume, volume);
   }
   drawPressed(c, volumeButton, false);
