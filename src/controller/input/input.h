@@ -21,11 +21,12 @@ bool handleMouseDown(Controller& c, const ToolboxEvent& event);
 bool handleKey(Controller& c, const ToolboxEvent& event);
 
 std::uint16_t currentModifiers();
-/// For loops that follow the mouse: whether to look at it again, as no procedure has closed the
-/// controller; and then where it is.
+/// For loops that follow the mouse: whether to look at it again. Not once a procedure has closed
+/// the controller.
 bool isHeld(const Controller& c);
+/// Where it is then, and which keys are held: once the button is up, those from before, as they may
+/// be let go with it.
 PointVH mouseIn(DrawingPort* window);
-/// The keys, too, or those before once the button is up: they may be let go with it.
 std::uint16_t heldModifiers(std::uint16_t before);
 
 /// The loudest that the user can choose: more with shift.

@@ -51,7 +51,7 @@ PointVH pressInPort();
 
 /// For tracking loops, with numberOfLastPress as it was when they began: whether to look at the
 /// mouse again. The button is still down, or was let go while timers had their turn: a last look
-/// then, which follows the mouse and does nothing else. They and others may dispose of what the
+/// then, which follows the mouse and does nothing else. Meanwhile others may dispose of what the
 /// loop works on. Its port stays the current one, unless that is closed.
 bool isMouseStillHeld(std::uint64_t press);
 

@@ -172,7 +172,7 @@ bool LevelSlider::drag(std::int16_t part, PointVH press) const {
   GetModifierKeyMap(&keys);
   bool rests = isInside(press, thumbBox()) && !keys.isDown(keyCode::controlWithAlt);
   return followMouse(*this, control_, look_, press, [&](PointVH mouse) {
-    if (PollMouseButton()) GetModifierKeyMap(&keys);  // they may be let go with it
+    if (PollMouseButton()) GetModifierKeyMap(&keys);  // they count to the release
     if ((rests = rests && isInside(mouse, thumbBox()))) return;
     if (keys.isDown(keyCode::alt))
       setValue(start + std::int64_t{mouse.h - press.h} * state().step, true);
@@ -191,7 +191,7 @@ bool LevelSlider::repeatSteps(int direction, PointVH press) const {
   std::uint32_t due = GetTickCount60();
   bool isFirst = true;
   return followMouse(*this, control_, look_, press, [&](PointVH mouse) {
-    if (!std::exchange(isFirst, false) && !PollMouseButton()) return;
+    if (!std::exchange(isFirst, false) && !PollMouseButton()) return;  // let go: no step more
     if (!isInside(mouse, trackingArea())) {
       delay = firstDelay;
     } else if (isKeyCodeDown(keyCode::control) && state().controlKeySetsDefault) {

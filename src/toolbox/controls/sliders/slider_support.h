@@ -48,7 +48,7 @@ bool followMouse(const Slider& slider, ControlHandle control, ControlLookScope& 
     const bool goesOn = isHeld();
     if (!platform::IsWindow(window)) return false;
     if (chosen && slider.value() != *chosen) slider.keep(*chosen);
-    if (chosen != slider.value()) chosen.reset();
+    if (chosen != slider.value()) chosen.reset();  // the slider has refused
     if (!goesOn) return true;
   }
 }
